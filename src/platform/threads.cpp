@@ -1,0 +1,68 @@
+#include "platform/threads.h"
+
+#include <pthread.h>
+
+#include <algorithm>
+#include <atomic>
+#include <system_error>
+
+namespace pixora::platform {
+namespace {
+
+std::atomic<bool> s_bRefuse{false};
+
+// Read once: a mask set on the main thread later must not shrink what the process may use.
+const Affinity& ProcessAffinity() {
+    static const Affinity allowed = [] {
+        Affinity set;
+        CPU_ZERO(&set);
+        if (sched_getaffinity(0, sizeof(set), &set) != 0) CPU_SET(0, &set);
+        return set;
+    }();
+    return allowed;
+}
+
+}  // namespace
+
+int32_t ProcessorCount() {
+    return std::max(1, CPU_COUNT(&ProcessAffinity()));
+}
+
+bool StartThread(std::thread& thread, std::function<void()> work) {
+    if (s_bRefuse.load(std::memory_order_relaxed)) return false;
+    try {
+        thread = std::thread(std::move(work));
+        return true;
+    } catch (const std::system_error&) {
+        return false;
+    }
+}
+
+void RefuseThreads(bool on) {
+    s_bRefuse.store(on);
+}
+
+bool IsValidAffinityMask(uint32_t mask) {
+    for (int processor = 0; processor < 32; ++processor) {
+        if ((mask >> processor & 1) && !CPU_ISSET(processor, &ProcessAffinity())) return false;
+    }
+    return mask != 0;
+}
+
+std::optional<Affinity> SetAffinity(std::thread& thread, uint32_t mask) {
+    Affinity earlier;
+    if (pthread_getaffinity_np(thread.native_handle(), sizeof(earlier), &earlier) != 0) return std::nullopt;
+    Affinity wanted;
+    CPU_ZERO(&wanted);
+    for (int processor = 0; processor < 32; ++processor) {
+        if (mask >> processor & 1) CPU_SET(processor, &wanted);
+    }
+    if (pthread_setaffinity_np(thread.native_handle(), sizeof(wanted), &wanted) != 0) return std::nullopt;
+    return earlier;
+}
+
+void RestoreAffinity(std::thread& thread, const Affinity& earlier) {
+    pthread_setaffinity_np(thread.native_handle(), sizeof(earlier), &earlier);
+}
+
+}  // namespace pixora::platform

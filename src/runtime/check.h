@@ -1,0 +1,52 @@
+// Failed checks: each logs the pointer or call as the code has it, then returns.
+#pragma once
+
+#include "pixora/result.h"
+#include "runtime/log.h"
+
+namespace pixora::detail {
+
+inline HRESULT LogResult(HRESULT hr, const char* call) {
+    if (FAILED(hr)) DbgLog("[Assert] %s , Error! (No return) hr=%x", call, static_cast<unsigned>(hr));
+    return hr;
+}
+
+}  // namespace pixora::detail
+
+// For a pointer the caller had to give.
+#define CHECK_PTR(p)                                            \
+    do {                                                        \
+        if (!(p)) [[unlikely]] {                                \
+            DbgLog("[Assert][_ChkPtrRtn_] %s is nullptr!", #p); \
+            return ::pixora::E_POINTER;                         \
+        }                                                       \
+    } while (0)
+
+#define CHECK_PTR_VOID(p)                                           \
+    do {                                                            \
+        if (!(p)) [[unlikely]] {                                    \
+            DbgLog("[Assert][_ChkPtrRtnVoid_] %s is nullptr!", #p); \
+            return;                                                 \
+        }                                                           \
+    } while (0)
+
+// For memory that was just asked for.
+#define CHECK_ALLOC(p)                                                  \
+    do {                                                                \
+        if (!(p)) [[unlikely]] {                                        \
+            DbgLog("[Assert][_ChkPtrRtnNoMemory_] %s is nullptr!", #p); \
+            return ::pixora::E_OUTOFMEMORY;                             \
+        }                                                               \
+    } while (0)
+
+// Runs the call and returns its failure.
+#define CHECK_HR(...)                                                                                      \
+    do {                                                                                                   \
+        if (const ::pixora::HRESULT hrChecked = (__VA_ARGS__); ::pixora::FAILED(hrChecked)) [[unlikely]] { \
+            DbgLog("[Assert] %s , Error! hr=%x", #__VA_ARGS__, static_cast<unsigned>(hrChecked));          \
+            return hrChecked;                                                                              \
+        }                                                                                                  \
+    } while (0)
+
+// Runs the call, logs its failure and hands the result on.
+#define LOG_HR(...) ::pixora::detail::LogResult((__VA_ARGS__), #__VA_ARGS__)

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+namespace pixora {
+
+// What the processor reports of itself: the words of cpuid and of xgetbv(0).
+struct ProcessorWords {
+    uint32_t highestLeaf = 0;
+    uint32_t leaf1Ecx = 0;
+    uint32_t leaf1Edx = 0;
+    uint32_t leaf7Ebx = 0;
+    uint32_t xcr0 = 0;
+
+    static ProcessorWords Read();
+};
+
+// 0 none, 1 SSE, 2 SSE2, 3 SSE3, 4 SSSE3, 5 SSE4.1, 6 SSE4.2; each level includes all lower ones.
+int32_t GetSIMDLevel(const ProcessorWords& words = ProcessorWords::Read());
+
+// True when AVX2, BMI1, BMI2 and FMA may be used and the operating system saves the wide registers.
+bool IsAVX2Available(const ProcessorWords& words = ProcessorWords::Read());
+
+// Process-wide switches. The configuration may lower the first two, never raise them.
+inline std::atomic<int32_t> g_nSIMDLevel{GetSIMDLevel()};
+inline std::atomic<bool> g_bUseAVX2{IsAVX2Available()};
+
+// Off: every kernel runs as one part on the calling thread.
+inline std::atomic<bool> s_bEnableSBMT{true};
+
+enum class InstructionSet { Plain, Sse41, Avx2 };
+
+inline InstructionSet CurrentInstructionSet() {
+    if (g_nSIMDLevel.load(std::memory_order_relaxed) < 5) return InstructionSet::Plain;
+    return g_bUseAVX2.load(std::memory_order_relaxed) ? InstructionSet::Avx2 : InstructionSet::Sse41;
+}
+
+}  // namespace pixora

@@ -1,0 +1,68 @@
+#include "runtime/region_kernel.h"
+
+#include "runtime/thread_pool_holder.h"
+
+namespace pixora {
+namespace {
+
+struct Band {
+    int32_t begin;
+    int32_t size;
+};
+
+// Shares `total` units out; the first total % count parts get one more.
+Band ShareOf(int32_t total, int32_t index, int32_t count) {
+    const int32_t each = total / count;
+    const int32_t longer = total % count;
+    return index < longer ? Band{index * (each + 1), each + 1} : Band{index * each + longer, each};
+}
+
+std::shared_ptr<CThreadPool> UsablePool() {
+    if (!s_bEnableSBMT.load(std::memory_order_relaxed)) return nullptr;
+    auto pool = g_ThreadPoolPtr.Get();
+    return pool && pool->IsEnabled() ? pool : nullptr;
+}
+
+}  // namespace
+
+MVRECT SplitRows(const MVRECT& region, int32_t index, int32_t count) {
+    if (region.Height() < count) return index == 0 ? region : MVRECT{};
+    const Band band = ShareOf(region.Height(), index, count);
+    const int32_t top = region.top + band.begin;
+    return {region.left, top, region.right, top + band.size};
+}
+
+MVRECT SplitColumns4(const MVRECT& region, int32_t index, int32_t count) {
+    if (region.Width() < count) return index == 0 ? region : MVRECT{};
+    const Band band = ShareOf(region.Width() / 4, index, count);
+    const int32_t left = region.left + 4 * band.begin;
+    const int32_t right = index == count - 1 ? region.right : left + 4 * band.size;
+    return {left, region.top, right, region.bottom};
+}
+
+int32_t RegionPartCount() {
+    const auto pool = UsablePool();
+    return pool ? pool->WorkerCount() : 1;
+}
+
+HRESULT detail::RunRegion(const MVRECT& source, const MVRECT& destination, Split split, int32_t parts,
+                          PartCall call) {
+    if (source.IsEmpty() || destination.IsEmpty()) return S_OK;
+    const auto pool = UsablePool();
+    const int32_t count = parts > 0 ? parts : pool ? pool->WorkerCount() : 1;
+    const auto cut = split == Split::Rows ? SplitRows : SplitColumns4;
+    const auto run = [&](int32_t index) -> HRESULT {
+        const RegionPart part{cut(source, index, count), cut(destination, index, count), index, count};
+        return part.source.IsEmpty() && part.destination.IsEmpty() ? S_OK : call(part);
+    };
+    if (pool) return pool->Run(count, run);
+
+    HRESULT answer = S_OK;
+    for (int32_t index = 0; index < count; ++index) {
+        const HRESULT hr = run(index);
+        if (!FAILED(answer)) answer = hr;
+    }
+    return answer;
+}
+
+}  // namespace pixora

@@ -1,0 +1,175 @@
+#include "runtime/thread_pool.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <memory>
+#include <numeric>
+#include <random>
+#include <stdexcept>
+
+#include "runtime/kernel_testing.h"
+
+namespace pixora {
+namespace {
+
+using testing::Repetitions;
+
+TEST(ThreadPool, AnswersTheFirstFailureAndRunsAllParts) {
+    CThreadPool pool;
+    for (int i = 0; i < Repetitions(10000); ++i) {
+        std::atomic<int> ran{0};
+        const HRESULT hr = pool.Run(8, [&](int32_t index) {
+            ++ran;
+            return index == 2 ? E_FAIL : index == 5 ? E_OUTOFMEMORY : S_OK;
+        });
+        ASSERT_EQ(E_FAIL, hr);
+        ASSERT_EQ(8, ran);
+    }
+}
+
+TEST(ThreadPool, AnswersTheLastPartWithoutAFailureAndTurnsExceptionsIntoCodes) {
+    CThreadPool pool;
+    EXPECT_EQ(S_OK, pool.Run(0, [](int32_t) { return E_FAIL; }));
+    EXPECT_EQ(S_FALSE, pool.Run(5, [](int32_t index) { return index == 4 ? S_FALSE : S_OK; }));
+    EXPECT_EQ(E_OUTOFMEMORY, pool.Run(3, [](int32_t) -> HRESULT { throw std::bad_alloc(); }));
+    EXPECT_EQ(E_FAIL, pool.Run(3, [](int32_t) -> HRESULT { throw std::runtime_error("x"); }));
+}
+
+struct Job final : ThreadProc {
+    HRESULT Run() override {
+        thread = std::this_thread::get_id();
+        return answer;
+    }
+    HRESULT answer = S_OK;
+    std::thread::id thread;
+};
+
+struct Jobs {
+    explicit Jobs(std::vector<HRESULT> answers) : jobs(answers.size()) {
+        for (size_t i = 0; i < jobs.size(); ++i) {
+            jobs[i].answer = answers[i];
+            pointers.push_back(&jobs[i]);
+        }
+    }
+    std::vector<Job> jobs;
+    std::vector<ThreadProc*> pointers;
+};
+
+TEST(ThreadPool, JobsRunOnWorkersUnlessDisabledOrWithoutThem) {
+    const auto self = std::this_thread::get_id();
+    CThreadPool pool;
+    Jobs blocks({S_OK, E_OUTOFMEMORY, S_FALSE, E_FAIL});
+    EXPECT_EQ(E_OUTOFMEMORY, pool.Execute(blocks.pointers));
+    for (const Job& job : blocks.jobs) EXPECT_TRUE(job.thread != self && job.thread != std::thread::id());
+
+    pool.SetEnable(false);
+    Jobs inOrder({S_FALSE, E_FAIL, S_OK});
+    EXPECT_EQ(E_FAIL, pool.Execute(inOrder.pointers));
+    EXPECT_EQ(self, inOrder.jobs[0].thread);
+    EXPECT_EQ(std::thread::id(), inOrder.jobs[2].thread) << "a failure drops the jobs after it";
+
+    pool.SetEnable(true);
+    pool.m_fnStopAllThread();
+    Jobs late({S_OK, S_OK});
+    EXPECT_EQ(S_OK, pool.Execute(late.pointers));
+    EXPECT_EQ(self, late.jobs[1].thread);
+}
+
+TEST(ThreadPool, WorksWithoutThreads) {
+    platform::RefuseThreads(true);
+    CThreadPool pool;
+    std::vector<int32_t> ran;
+    EXPECT_EQ(S_OK, pool.Run(8, [&](int32_t index) {
+        ran.push_back(index);
+        return S_OK;
+    }));
+    platform::RefuseThreads(false);
+    EXPECT_EQ((std::vector<int32_t>{0, 1, 2, 3, 4, 5, 6, 7}), ran);
+}
+
+TEST(ThreadPool, ServesManyThreadsWhileItsSettingsChange) {
+    CThreadPool pool;
+    std::atomic<bool> stop{false};
+    std::thread changing([&] {
+        std::minstd_rand random;
+        while (!stop) {
+            pool.m_fnGetCoreCount();
+            pool.SetMaxCount(static_cast<int32_t>(random() % 8));
+            pool.SetEnable(random() % 4 != 0);
+            if (random() % 64 == 0) pool.SetAffinityMask(1);
+            if (random() % 64 == 0) pool.ResetAffinity();
+        }
+    });
+    std::vector<std::thread> callers;
+    for (int caller = 0; caller < 4; ++caller) {
+        callers.emplace_back([&pool, caller] {
+            for (int run = 0; run < Repetitions(20000); ++run) {
+                int64_t values[16] = {};
+                const HRESULT hr = pool.Run(16, [&](int32_t index) {
+                    values[index] = index + caller;
+                    return index == run % 32 ? E_FAIL : S_OK;
+                });
+                ASSERT_EQ(run % 32 < 16 ? E_FAIL : S_OK, hr);
+                ASSERT_EQ(120 + 16 * caller, std::accumulate(values, values + 16, int64_t{0}));
+            }
+        });
+    }
+    for (std::thread& caller : callers) caller.join();
+    stop = true;
+    changing.join();
+}
+
+TEST(ThreadPool, CanGoAtAnyMoment) {
+    std::minstd_rand random;
+    for (int i = 0; i < Repetitions(10000); ++i) {
+        CThreadPool pool;
+        std::atomic<int> ran{0};
+        const int parts = static_cast<int>(random() % 12);
+        for (int run = static_cast<int>(random() % 3); run > 0; --run) {
+            ran = 0;
+            pool.Run(parts, [&](int32_t) { return ++ran, S_OK; });
+            ASSERT_EQ(parts, ran);
+        }
+    }
+}
+
+TEST(ThreadPool, CountAndAffinityRefuseWhatTheMachineLacks) {
+    CThreadPool pool;
+    const int32_t count = pool.WorkerCount();
+    EXPECT_EQ(platform::ProcessorCount(), count);
+    for (const int32_t refused : {0, -1, count, count + 1}) EXPECT_EQ(E_FAIL, pool.SetMaxCount(refused));
+    if (count > 1) {
+        EXPECT_EQ(S_OK, pool.SetMaxCount(1));
+    }
+    pool.m_fnGetCoreCount();
+    EXPECT_EQ(count, pool.WorkerCount());
+
+    EXPECT_EQ(E_INVALIDARG, pool.SetAffinityMask(0));
+    if (count < 32) {
+        EXPECT_EQ(E_INVALIDARG, pool.SetAffinityMask(0x80000001));
+    }
+    ASSERT_EQ(S_OK, pool.SetAffinityMask(1));
+    const auto self = std::this_thread::get_id();
+    std::atomic<int> wrong{0};
+    const auto check = [&](int32_t) {
+        cpu_set_t allowed;
+        sched_getaffinity(0, sizeof(allowed), &allowed);
+        if (std::this_thread::get_id() == self || CPU_COUNT(&allowed) != 1) ++wrong;
+        return S_OK;
+    };
+    EXPECT_EQ(S_OK, pool.Run(8, check));
+    EXPECT_EQ(0, wrong) << "the mask ties all parts to the workers";
+    pool.ResetAffinity();
+    std::atomic<int> narrow{0};
+    EXPECT_EQ(S_OK, pool.Run(8, [&](int32_t) {
+        cpu_set_t allowed;
+        sched_getaffinity(0, sizeof(allowed), &allowed);
+        if (CPU_COUNT(&allowed) != count) ++narrow;
+        return S_OK;
+    }));
+    EXPECT_EQ(0, narrow);
+}
+
+}  // namespace
+}  // namespace pixora
