@@ -1,9 +1,26 @@
-// Records that describe pictures and regions.
+// Records that describe pictures, masks and regions. All pixels lie in little-endian memory, row after row.
 #pragma once
 
 #include <cstdint>
 
 namespace pixora {
+
+// Samples of one pixel lie in the order of the name. The engine renders PF_BGRA32 and PF_BGRA64; a grey
+// buffer is a mask.
+enum PixelFormat : int32_t {
+    PF_BGR24 = 0,   // 3 bytes, 8 bits per sample
+    PF_BGR48 = 1,   // 6 bytes, 16 bits per sample
+    PF_BGRA32 = 2,  // 4 bytes, 8 bits per sample
+    PF_BGRA64 = 3,  // 8 bytes, 16 bits per sample
+    PF_GRAY8 = 4,   // 1 byte
+    PF_GRAY16 = 5,  // 2 bytes
+};
+
+enum ColorSpace : int32_t {
+    SRGB_SPACE = 0,     // sRGB-encoded, values 0..255
+    ROMMRGB_SPACE = 1,  // linear ROMM RGB (ProPhoto primaries, D50 white), values 0..65535: the working space
+    SRGB64_SPACE = 8,   // sRGB-encoded, values 0..65535
+};
 
 // A rectangle of pixels; right and bottom lie just outside.
 struct MVRECT {
@@ -17,5 +34,46 @@ struct MVRECT {
     constexpr bool IsEmpty() const { return left >= right || top >= bottom; }
     friend constexpr bool operator==(const MVRECT&, const MVRECT&) = default;
 };
+
+// The region of a render, in pixels of the buffer that is rendered. Four zeros mean the whole picture;
+// otherwise width and height are at least 1.
+struct ROI {
+    int32_t x = 0;
+    int32_t y = 0;
+    int32_t width = 0;
+    int32_t height = 0;
+    float angle = 0.0f;  // degrees; turns the region about its top left corner, as a crop with rotation does
+
+    friend constexpr bool operator==(const ROI&, const ROI&) = default;
+};
+
+// What both kinds of buffer say about their pixels.
+struct BufferLayout {
+    int32_t nWidth = 0;            // pixels per row
+    int32_t nHeight = 0;           // rows
+    int32_t nStride = 0;           // bytes from one row to the next
+    int32_t nColorDepth = 0;       // bits per sample, 8 or 16
+    int32_t nChannelBoundary = 0;  // largest sample: 255 or 65535 for pictures, a mask has its own
+    PixelFormat ePixelFormat = PF_BGRA32;
+    ColorSpace eColorSpace = SRGB_SPACE;
+    uint8_t byHostData[140] = {};  // the host's own; carried along, never interpreted
+    MVRECT rectROI;                // region for the methods that work on part of a buffer; empty: all of it
+    uint8_t byReserved[32] = {};
+};
+
+struct BufferFirstRow {
+    uint8_t* pBuffer = nullptr;
+};
+
+struct BufferRowTable {
+    uint8_t** ppBuffer = nullptr;
+};
+
+// A picture or mask in one block. The pixels belong to the host.
+struct BufferData : BufferFirstRow, BufferLayout {};
+
+// A picture whose rows lie apart: ppBuffer points to nHeight row pointers. Table and pixels belong to the
+// host.
+struct BufferDataChunk : BufferRowTable, BufferLayout {};
 
 }  // namespace pixora

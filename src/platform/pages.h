@@ -15,8 +15,11 @@ public:
     Pages(Pages&& other) noexcept
         : m_pMemory(std::exchange(other.m_pMemory, nullptr)), m_nBytes(std::exchange(other.m_nBytes, 0)) {}
     Pages& operator=(Pages&& other) noexcept {
-        std::swap(m_pMemory, other.m_pMemory);
-        std::swap(m_nBytes, other.m_nBytes);
+        if (this != &other) {
+            Release();
+            m_pMemory = std::exchange(other.m_pMemory, nullptr);
+            m_nBytes = std::exchange(other.m_nBytes, 0);
+        }
         return *this;
     }
 

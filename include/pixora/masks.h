@@ -1,0 +1,293 @@
+// Records that describe masks, face points and warps, and the records that remove them again.
+//
+// A mask is named by its kind and the identifier that the host gave it. Lengths and positions are pixels of
+// the picture that was set with SetImage. Arrays belong to the host and need to live only until the call
+// returns, except for the pixels of a raw mask. Records are never changed, so one record can be sent to
+// several pictures.
+#pragma once
+
+#include <cstdint>
+
+#include "pixora/image.h"
+
+namespace pixora {
+
+// What a mask or effect record describes. Where a task names a mask, the identifier of the tool that made it
+// is accepted as well: TASK_BRUSH, TASK_GRADIENT and TASK_SELECTION.
+enum MaskType : int32_t {
+    MASK_TYPE_BRUSH = 22,
+    MASK_TYPE_GRADIENT = 38,
+    MASK_TYPE_SELECTION = 54,
+    MASK_TYPE_RAW = 70,
+    MASK_TYPE_WARP = 86,   // liquify strokes
+    MASK_TYPE_MESH = 102,  // control points of a mesh warp
+    MASK_TYPE_ELLIPSE = 118,
+    MASK_TYPE_FEATURE_POINTS = 134,  // points of faces, not a mask
+    MASK_TYPE_CIRCLE_FOCUS = 150,
+    MASK_TYPE_LINEAR_FOCUS = 262,
+};
+
+// One dab of a brush. Between two points of a stroke the engine fills in dabs of its own.
+struct BrushPointInfo {
+    int32_t nMaskID = 0;
+    int32_t nX = 0;
+    int32_t nY = 0;
+    int32_t nInnerRadius = 0;  // fully covered core
+    int32_t nOuterRadius = 0;  // end of the soft edge
+    int32_t nFlow = 0;         // strength, 0..100 percent
+    uint8_t bColorAware = 0;   // paints only over colours like the one under the stroke
+    uint8_t bErase = 0;        // takes mask away
+    uint8_t bStrokeStart = 0;  // begins a new stroke
+    uint8_t byReserved[29] = {};
+};
+
+struct BrushPointList {
+    const BrushPointInfo* pPoints = nullptr;
+    int32_t nCount = 0;
+};
+
+struct BrushMaskInfo {
+    int32_t nMaskID = 0;
+    int32_t bInverse = 0;  // the mask starts full and strokes take it away
+    int32_t nReserved = 0;
+};
+
+// Full on one side of a line, empty on the other, with a soft band between.
+struct GradientInfo {
+    int32_t nMaskID = 0;
+    int32_t nCenterX = 0;
+    int32_t nCenterY = 0;
+    float fDistance = 0.0f;  // half the width of the band
+    float fAngle = 0.0f;     // 0..360 degrees; 0 fades from left to right, 90 from top to bottom
+};
+
+// A horizontal run of selected pixels. Lists are sorted by row, then by column; {-1, -1, -1} ends one early.
+struct MaskRun {
+    int16_t x = 0;
+    int16_t y = 0;
+    int16_t length = 0;
+};
+
+struct SelectionMaskInfo {
+    int32_t nMaskID = 0;
+    int32_t nReserved = 0;
+    int32_t nRunCount = 0;
+    int32_t nFeather = 0;  // 0..100; 100 softens the edge over 2.5 percent of the longer side
+    int32_t nExpand = 0;   // percent; positive grows the selection, negative shrinks it
+    uint8_t bInvert = 0;   // selects what lies outside the runs
+    const MaskRun* pRuns = nullptr;
+};
+
+// A mask that the host painted itself.
+struct RawMaskInfo {
+    int32_t nMaskID = 0;
+    // One byte per pixel, 0..255, at the size of the picture that is rendered: pBuffer, nWidth, nHeight and
+    // nStride. The host keeps the pixels alive and unchanged until the mask is gone.
+    BufferData mask;
+    uint8_t byReserved[20] = {};
+    int32_t nFeather = 0;  // 0..100; 100 softens the edge over 2.5 percent of the longer side
+    int32_t nReserved = 0;
+    uint8_t bInverse = 0;
+};
+
+struct EllipseInfo {
+    int32_t nMaskID = 0;
+    int32_t nCenterX = 0;
+    int32_t nCenterY = 0;
+    int32_t nRadiusX = 0;  // along the ellipse's own axes; 0 leaves the mask empty
+    int32_t nRadiusY = 0;
+    double dFeather = 0.0;  // 0..100, 100 is the softest edge
+    double dAngle = 0.0;    // degrees
+    uint8_t bInverse = 0;   // covers what lies outside
+};
+
+struct CircleFocusInfo {
+    int32_t nMaskID = 0;
+    float fCenterX = 0.0f;
+    float fCenterY = 0.0f;
+    float fInnerRadius = 0.0f;
+    float fOuterRadius = 0.0f;
+    float fCircleParam = 0.0f;  // kept for the host, no influence on the mask
+};
+
+struct LinearFocusInfo {
+    int32_t nMaskID = 0;
+    float fCenterX = 0.0f;
+    float fCenterY = 0.0f;
+    float fLinearParam = 0.0f;  // direction of the band, degrees
+    float fInnerDist = 0.0f;
+    float fOuterDist = 0.0f;
+};
+
+struct FeaturePoint {
+    double x = 0.0;
+    double y = 0.0;
+};
+
+// The landmarks of one face. Points of an eye: left corner, top of the lid, right corner, bottom of the lid,
+// centre.
+struct FaceFeaturePoints {
+    int32_t nFaceID = 0;
+    FeaturePoint reserved[8];
+    FeaturePoint lEye[5];
+    FeaturePoint rEye[5];
+    FeaturePoint nose[4];
+    FeaturePoint mouth[12];
+    FeaturePoint faceOutline[9];
+};
+
+// Any number of masks of one kind, for Image_AddEffectInfo. What pMaskEntries points to, by effectID:
+//   MASK_TYPE_BRUSH         BrushMaskInfo        MASK_TYPE_ELLIPSE       EllipseInfo
+//   MASK_TYPE_GRADIENT      GradientInfo         MASK_TYPE_CIRCLE_FOCUS  CircleFocusInfo
+//   MASK_TYPE_SELECTION     SelectionMaskInfo    MASK_TYPE_LINEAR_FOCUS  LinearFocusInfo
+//   MASK_TYPE_RAW           RawMaskInfo
+// The derived records below serve the remaining kinds.
+struct BaseMaskInfo {
+    BaseMaskInfo() = default;
+    explicit BaseMaskInfo(int32_t eMaskType) : effectID(eMaskType) {}
+    BaseMaskInfo(const BaseMaskInfo&) = default;
+    BaseMaskInfo& operator=(const BaseMaskInfo&) = default;
+    virtual ~BaseMaskInfo() = default;
+
+    int32_t effectID = 0;  // MaskType
+    const void* pMaskEntries = nullptr;
+    int32_t nMaskEntryCount = 0;                   // 0 or less: none
+    const BrushPointInfo* pBrushPoints = nullptr;  // MASK_TYPE_BRUSH only: points to add, of any of its masks
+    int32_t nBrushPointCount = 0;
+    int32_t nReserved = 0;
+};
+
+// pMaskEntries points to FaceFeaturePoints. A face sent again replaces the one with the same identifier.
+struct FeaturePointsInfo : BaseMaskInfo {
+    FeaturePointsInfo() : BaseMaskInfo(MASK_TYPE_FEATURE_POINTS) {}
+};
+
+enum LiquifyMode : int32_t {
+    LIQUIFY_PUSH = 0,  // moves pixels along the stroke
+    LIQUIFY_RADIAL_1 = 1,
+    LIQUIFY_RADIAL_2 = 2,
+    LIQUIFY_RESTORE = 3,
+    LIQUIFY_PROTECT = 4,  // holds other strokes back, and paints the warp mask
+    LIQUIFY_MIRRORED_1 = 5,
+    LIQUIFY_MIRRORED_2 = 6,
+};
+
+struct LiquifyPointSetting {
+    int32_t nMaskID = 0;
+    int32_t nX = 0;
+    int32_t nY = 0;
+    int32_t nRadius = 0;
+    int32_t nStrength = 0;  // percent
+    uint8_t byReserved0 = 0;
+    uint8_t bStrokeStart = 0;  // begins a new stroke
+    uint8_t bErase = 0;        // LIQUIFY_PROTECT only: takes protection away
+    uint8_t byReserved1 = 0;
+    int32_t nMode = LIQUIFY_PUSH;  // LiquifyMode
+    uint8_t byReserved2[16] = {};
+};
+
+struct LiquifyData {
+    uint64_t nReserved = 0;
+    const LiquifyPointSetting* pPoints = nullptr;
+    int32_t nCount = 0;
+};
+
+struct LiquifyMaskInfo : BaseMaskInfo {
+    LiquifyMaskInfo() : BaseMaskInfo(MASK_TYPE_WARP) {}
+
+    LiquifyData liquifyData;
+};
+
+// A control point of a mesh. It deforms the picture once its destination differs from its source.
+struct MeshPoint {
+    int32_t nSrcX = 0;
+    int32_t nSrcY = 0;
+    int32_t nDstX = 0;
+    int32_t nDstY = 0;
+
+    friend constexpr bool operator==(const MeshPoint&, const MeshPoint&) = default;
+};
+
+// A grid has fixed rows and columns; a free mesh starts with the four corners and grows by added points.
+enum MeshMode : int32_t {
+    MESH_GRID_MOVE = 1,
+    MESH_GRID_DEFAULT = 17,  // as MESH_GRID_MOVE, on a grid of 2 x 2
+    MESH_GRID_RESET = 33,    // all points back to their places; the points of the record are ignored
+    MESH_FREE_KEEP = 2,      // no edit
+    MESH_FREE_ADD = 18,
+    MESH_FREE_DELETE = 34,
+    MESH_FREE_MOVE = 50,
+};
+
+struct MeshData {
+    uint64_t nReserved = 0;
+    int32_t eMeshMode = MESH_GRID_MOVE;
+    int32_t nWarpMaskID = 0;
+    int32_t nRows = 0;  // grids: 2..4096 each
+    int32_t nColumns = 0;
+    int32_t nPointCount = 0;
+    const MeshPoint* pMeshPoints = nullptr;
+    int32_t nRadius = 0;  // how near a point counts as hit when points are added or deleted
+};
+
+struct MeshDataInfo : BaseMaskInfo {
+    MeshDataInfo() : BaseMaskInfo(MASK_TYPE_MESH) {}
+
+    MeshData meshData;
+};
+
+// The records that take something away again, for Image_ClearEffectInfo.
+struct BaseMaskClearInfo {
+    BaseMaskClearInfo() = default;
+    explicit BaseMaskClearInfo(int32_t eMaskType) : effectID(eMaskType) {}
+    BaseMaskClearInfo(const BaseMaskClearInfo&) = default;
+    BaseMaskClearInfo& operator=(const BaseMaskClearInfo&) = default;
+    virtual ~BaseMaskClearInfo() = default;
+
+    int32_t effectID = 0;   // MaskType
+    int32_t nReserved = 0;  // without it, compilers would move the first field of derived records here
+};
+
+// A gradient, ellipse, circle focus or linear focus.
+struct MaskClearInfo : BaseMaskClearInfo {
+    using BaseMaskClearInfo::BaseMaskClearInfo;
+
+    int32_t nMaskID = 0;
+};
+
+struct BrushMaskClearInfo : BaseMaskClearInfo {
+    BrushMaskClearInfo() : BaseMaskClearInfo(MASK_TYPE_BRUSH) {}
+
+    int32_t nMaskID = 0;
+    int32_t bInfoImage =
+        0;  // clear it in the reduced picture that the analyses use, in place of the buffer's own
+};
+
+struct MeshMaskClearInfo : BaseMaskClearInfo {
+    MeshMaskClearInfo() : BaseMaskClearInfo(MASK_TYPE_MESH) {}
+
+    int32_t nMaskID = 0;
+};
+
+struct LiquifyMaskClearInfo : BaseMaskClearInfo {
+    LiquifyMaskClearInfo() : BaseMaskClearInfo(MASK_TYPE_WARP) {}
+
+    const LiquifyPointSetting* pLiquifyPointSetting = nullptr;  // its nMode and nMaskID name the strokes
+};
+
+// The older way to add brush points and selections. effectID is TASK_BRUSH for the one point in brushPoint,
+// TASK_BRUSH_LIST for brushPoints, or TASK_SELECTION; any other value is ignored.
+struct EffectInfo {
+    int32_t effectID = 0;
+    BrushPointInfo brushPoint;
+    BrushPointList brushPoints;
+    uint8_t byReserved0[16] = {};
+    int32_t nSelectionID = 0;
+    int32_t nReserved = 0;
+    int32_t nRunCount = 0;
+    int32_t nFeather = 0;  // as in SelectionMaskInfo
+    uint8_t byReserved1[8] = {};
+    const MaskRun* pRuns = nullptr;
+};
+
+}  // namespace pixora

@@ -1,0 +1,698 @@
+// The record that describes one edit to the engine, and one edit back to the host.
+//
+// To push an edit, make a TrTaskInfo, set eTaskID and the record of that task (task_ids.h names it), leave
+// the rest at its defaults and pass a pointer to it. Values out of range are stored as they come and switch
+// the task off. To take an edit back, clear the task list and push the others again: a record without effect
+// does not always replace an earlier one.
+//
+// Everything a record points to belongs to the host and needs to live only until the call returns, except
+// where a field says otherwise. Positions and lengths are pixels of the picture that was set with SetImage.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "pixora/image.h"
+#include "pixora/task_ids.h"
+
+namespace pixora {
+
+struct HistogramDist;  // results.h
+
+// Masks (or meshes) that one task can use.
+inline constexpr int32_t kMaxTaskMasks = 46;
+
+// The mask that limits a task.
+struct MaskRef {
+    int32_t nMaskType = 0;  // MaskType, or the identifier of the tool that made it
+    int32_t nMaskID = -1;
+};
+
+// One set of values for each mask. Those from nCount on are ignored.
+template <class Entry, int32_t kFreshMaskID>
+struct MaskedEntries {
+    constexpr MaskedEntries() {
+        for (int32_t& nID : nMaskID) nID = kFreshMaskID;
+    }
+
+    Entry entries[kMaxTaskMasks];
+    int32_t nMaskType[kMaxTaskMasks] = {};  // as in MaskRef
+    int32_t nMaskID[kMaxTaskMasks];
+    int32_t nCount = 0;  // 0..46
+};
+
+// A rectangle, turned about its top left corner.
+struct CropRegion {
+    float fAngle = 0.0f;  // degrees; positive turns the picture clockwise
+    int32_t nLeft = 0;
+    int32_t nTop = 0;
+    int32_t nWidth = 0;
+    int32_t nHeight = 0;
+};
+
+// A colour to show, with the scale and space of its values.
+struct MaskColor {
+    int32_t nMaskColorR = 0;
+    int32_t nMaskColorG = 0;
+    int32_t nMaskColorB = 0;
+    int32_t nMaskColorBoundary = 65535;  // 255: 8-bit values; otherwise 16-bit values of the working space
+    ColorSpace eMaskColorSpace = ROMMRGB_SPACE;  // of 8-bit values: SRGB_SPACE or ROMMRGB_SPACE
+};
+
+// ---- Colour ----
+
+struct WhiteBalanceValues {
+    int32_t nWhitePointTemperature = 5000;  // as shot, kelvin
+    int32_t nWhitePointTint = 0;
+    int32_t nTemperature = 0;  // wanted, 2000..50000 kelvin
+    int32_t nTint = 0;         // wanted, -300..300; positive toward green
+};
+
+struct WhiteBalanceSetting : WhiteBalanceValues {
+    uint8_t bFlag = 1;  // kept for the host
+    uint8_t byReserved[159] = {};
+};
+
+struct WhiteBalanceMaskEntry : WhiteBalanceValues {
+    uint8_t byReserved[16] = {};  // kept for the host
+};
+
+struct WhiteBalanceMaskSetting : MaskedEntries<WhiteBalanceMaskEntry, 0> {
+    uint8_t byReserved[20] = {};
+};
+
+struct SaturationSetting {
+    int32_t nSaturation = 0;  // -100..100 percent
+    uint8_t byReserved[16] = {};
+};
+
+struct SaturationMaskSetting : MaskedEntries<SaturationSetting, 0> {
+    uint8_t byReserved[16] = {};
+};
+
+// Bands: red, orange, yellow, green, aqua, blue, purple, magenta. All values -100..100.
+struct HSLColorSetting {
+    int32_t nHue[8] = {};
+    int32_t nSaturation[8] = {};
+    int32_t nLuminance[8] = {};
+    int32_t nMasterSaturation = 0;  // all bands
+    uint8_t byReserved[16] = {};
+};
+
+struct HSLColorMaskSetting : MaskedEntries<HSLColorSetting, -1> {};
+
+struct HueShiftSetting {
+    float fHueShift = 0.0f;  // -1..1 half turns
+    uint8_t byReserved[20] = {};
+};
+
+struct BWSetting {
+    int32_t nLevels[8] = {};  // brightness of each hue band, percent; 0 leaves its grey as it is
+    uint8_t byReserved[16] = {};
+};
+
+struct BWMaskSetting {
+    BWSetting values;
+    MaskRef mask;
+    uint8_t byReserved[16] = {};
+};
+
+struct TintSetting {
+    uint16_t RGB[3] = {};  // sRGB, 0..255
+    double dAmount = 0.0;  // 0..100 percent
+    MaskRef mask;
+    uint8_t byReserved[16] = {};
+};
+
+struct BWTintMaskSetting {
+    TintSetting entries[kMaxTaskMasks];
+    int32_t nCount = 0;  // 0..46
+    uint8_t byReserved[20] = {};
+};
+
+struct SplitToneSetting {
+    float fHighlightHue = 0.0f;         // 0..360 degrees
+    float fHighlightSaturation = 0.0f;  // 0..100 percent
+    float fBalance = 0.0f;              // -100..100
+    float fShadowHue = 0.0f;            // 0..360 degrees
+    float fShadowSaturation = 0.0f;     // 0..100 percent
+    uint8_t byReserved[4] = {};
+};
+
+struct ColorReplaceSetting {
+    uint16_t nSrcR = 0;
+    uint16_t nSrcG = 0;
+    uint16_t nSrcB = 0;
+    uint16_t nTgtR = 0;
+    uint16_t nTgtG = 0;
+    uint16_t nTgtB = 0;
+    float fSrcTolerance = 0.0f;  // widens the range of colours that are replaced
+    float fTgtTolerance = 0.0f;
+    int32_t nColorSpace = SRGB_SPACE;  // of both colours: SRGB_SPACE (0..255) or ROMMRGB_SPACE (0..65535)
+    uint8_t byReserved[16] = {};
+};
+
+struct ColorReplaceMaskSetting : MaskedEntries<ColorReplaceSetting, -1> {};
+
+// Keeps the picked colour and turns all others grey.
+struct ColorSplashSetting {
+    float fTolerance = 0.0f;
+    int32_t nDropperColor[4] = {0, 0, 0, 65535};    // red, green, blue; the fourth is kept for the host
+    ColorSpace eDropperColorSpace = ROMMRGB_SPACE;  // SRGB_SPACE (0..255) or ROMMRGB_SPACE (0..65535)
+    uint8_t bEnable = 0;
+    MaskRef mask;
+    float fHueShift = 0.0f;  // turns the kept colours, -1..1 half turns
+    uint8_t byReserved[16] = {};
+};
+
+// ---- Tone and light ----
+
+struct ToneSetting {
+    double dExposure = 0.0;  // EV
+    int32_t nRecovery = 0;   // -100..100, as all that follow
+    int32_t nFillLight = 0;
+    int32_t nWhitePoint = 0;
+    int32_t nBlackPoint = 0;
+    int32_t nBrightness = 0;
+    int32_t nContrast = 0;
+    uint8_t byReserved[56] = {};
+};
+
+struct ToneMaskEntry {
+    double dExposure = 0.0;   // -5..5 EV
+    int32_t nBrightness = 0;  // -100..100
+    int32_t nContrast = 0;    // -100..100
+    uint8_t byReserved[16] = {};
+};
+
+struct ToneMaskHead {
+    double dExposure = 0.0;  // written by the engine; the exposure to apply stands in toneSetting
+    uint8_t byReservedHead[80] = {};
+};
+
+struct ToneMaskSetting : ToneMaskHead, MaskedEntries<ToneMaskEntry, 0> {
+    uint8_t byReserved[20] = {};
+};
+
+// The parameters of the HDR library, in its order.
+struct HDRSetting {
+    int32_t nHdrParam1 = 0;   // 0..100
+    int32_t nHdrParam2 = 1;   // 1..50
+    int32_t nHdrParam3 = 0;   // -100..100
+    float fHdrParam4 = 1.0f;  // 0..5
+    int32_t nHdrParam5 = 1;   // 1..50
+    int32_t nHdrParam6 = 0;   // -100..100
+    uint8_t byReserved[16] = {};
+};
+
+struct DodgeBurnSlot {
+    double dExposure = 0.0;    // -12..12
+    double dSaturation = 0.0;  // 0 derives the saturation, any other value moves it with the exposure
+    MaskRef mask;              // identifier -1: the slot is not used
+};
+
+struct DodgeBurnSetting {
+    DodgeBurnSlot dodge;
+    DodgeBurnSlot burn;
+    uint8_t byReserved[16] = {};
+};
+
+struct LevelPivots {
+    int32_t nInput[5] = {};   // 0..255
+    int32_t nOutput[5] = {};  // 0..255
+};
+
+struct LevelSetting {
+    int32_t nCount = 0;       // pivots in use, 0..5, the same for all channels
+    LevelPivots channels[3];  // red, green, blue
+    uint8_t byReserved[16] = {};
+};
+
+struct LevelRGBSetting {
+    int32_t nCount = 0;  // pivots in use, 0..5
+    LevelPivots pivots;
+    uint8_t byReserved[16] = {};
+};
+
+// One tone curve: four regions, points of a free curve, or a finished table in place of both.
+struct ChannelSetting {
+    int32_t nHighlights = 0;  // -100..100, as the three that follow
+    int32_t nLights = 0;
+    int32_t nDarks = 0;
+    int32_t nShadows = 0;
+    float fShadowSplit = 0.25f;     // 0.1..0.7; the three splits are strictly increasing
+    float fMiddleSplit = 0.5f;      // 0.2..0.8
+    float fHighlightSplit = 0.75f;  // 0.3..0.9
+    int32_t nMaxValue = 65535;      // 1..65535, largest value of the curve's table
+    int32_t nPointCount = 0;        // 0..20
+    float fPointX[20] = {};         // 0..1, strictly increasing
+    float fPointY[20] = {};         // 0..1
+    uint8_t bManual = 0;            // use the finished table
+    int32_t nManualBoundary = 0;    // largest index and value of the table, 1..65535
+    int32_t nManualCount = 0;       // entries of the table, more than nManualBoundary
+
+    // The host's when it pushes a curve. In a record that the engine filled it belongs to the engine and
+    // lives until the buffer is unregistered (or, for the engine's own task list, until the engine object is
+    // released).
+    const int32_t* pnManualMappingTable = nullptr;
+    uint8_t byReserved[16] = {};
+};
+
+struct ToneCurveSetting {
+    ChannelSetting channels[3];  // red, green, blue
+};
+
+struct CameraCorrectTableEntry {
+    uint8_t byReserved[12] = {};
+    int32_t nHueOffset = 0;  // hundredths of a degree
+    double dSaturationFactor = 1.0;
+    double dValueFactor = 1.0;  // kept for the host
+};
+
+struct CameraCorrectSetting {
+    int32_t nHueDivisions = 0;  // the product of the three is at most 2^20; all 0: no table
+    int32_t nSatDivisions = 0;
+    int32_t nValDivisions = 0;
+    double dExposure = 0.0;  // EV, added to the exposure of the tone task
+    int32_t nBlacks = 0;     // -100..100
+    int32_t nReserved0 = 0;
+    int32_t nContrast = 0;  // -100..100
+    int32_t nReserved1 = 0;
+
+    // Hue slowest, value fastest. Owned like pnManualMappingTable of ChannelSetting.
+    const CameraCorrectTableEntry* pTable = nullptr;
+};
+
+struct ClaritySetting {
+    int32_t nClarity = 0;  // -100..100
+    uint8_t byReserved[16] = {};
+};
+
+struct ClarityMaskSetting : MaskedEntries<ClaritySetting, 0> {
+    uint8_t byReserved[16] = {};
+};
+
+// ---- Detail ----
+
+struct SharpnessSetting {
+    int32_t nAmount = 0;       // 0..100 percent
+    float fRadius = 0.0f;      // 1..15
+    float fInfoRadius = 8.0f;  // 1..15, radius of the analysis before sharpening
+    int32_t nDetail = 0;       // 0..100 percent, edges weaker than this stay as they are
+    int32_t nMask = 0;         // 0..100, keeps flat areas from being sharpened
+    int32_t nOutputMode = 0;   // 0 the sharpened picture; 1..4 views of what the sharpening works with
+    int32_t nGrayLevel = 0;    // base grey of the edge views; 0 chooses one
+    uint8_t byReserved[16] = {};
+};
+
+struct SharpnessMaskEntry {
+    int32_t nAmount = 0;          // -100..100, negative softens
+    float fRadius = 12.0f;        // that of the first mask counts for all
+    uint8_t byReserved[16] = {};  // kept for the host
+};
+
+struct SharpnessMaskSetting : MaskedEntries<SharpnessMaskEntry, 0> {
+    uint8_t byReserved[16] = {};
+};
+
+// Filters: 1 Wiener, 2 wavelet, 3 patch similarity, 4 the denoise library.
+struct NoiseSetting {
+    int32_t nLAmount = 0;      // luminance, 0..100
+    int32_t nLHostValue1 = 0;  // kept for the host, as the other host values
+    int32_t nLDetail = 0;      // 0..100
+    int32_t nLHostValue2 = 0;
+    int32_t nLThird = 0;  // 0..100
+    int32_t nLFilterType = 4;
+    int32_t nCAmount = 0;  // colour, 0..100
+    int32_t nCHostValue1 = 0;
+    int32_t nCDetail = 0;  // 0..100
+    int32_t nCHostValue2 = 0;
+    int32_t nCFilterType = 4;
+    float resize_ratio = 1.0f;  // set by the engine to the scale of the buffer
+    int32_t raw_iso_speed = 0;  // ISO speed of a raw picture, 0 if unknown
+    uint8_t byReserved[16] = {};
+};
+
+struct NoiseMaskSetting : MaskedEntries<NoiseSetting, -1> {
+    uint8_t byReserved[64] = {};
+};
+
+// One mask's share in BrushEffect and GradientEffect.
+struct LocalAdjustment {
+    uint8_t byReserved0[32] = {};
+    float fRadius = 12.0f;
+    uint8_t byReserved1[8] = {};
+    int32_t nWhitePointTemperature = 5000;
+    uint8_t byReserved2[24] = {};
+};
+
+struct BrushEffectSetting {
+    LocalAdjustment adjustments[23];
+    uint8_t byReserved0[92] = {};
+    int32_t nCount = 0;  // 1..23
+    uint8_t byReserved1[92] = {};
+    MaskColor colors[23];
+    uint8_t byReserved2[112] = {};
+};
+
+struct GradientEffectEntry {
+    uint8_t byReserved0[20] = {};
+    MaskColor color;
+    uint8_t byReserved1[16] = {};
+};
+
+struct GradientEffectSetting {
+    LocalAdjustment adjustments[23];
+    GradientEffectEntry gradients[23];
+    uint8_t byReserved0[92] = {};
+    int32_t nCount = 0;  // 1..23
+    uint8_t byReserved1[16] = {};
+};
+
+struct GrainSetting {
+    double dAmount = 0.0;  // 0..100 percent
+    double dGrainParam2 = 25.0;
+    double dGrainParam3 = 50.0;
+    uint8_t byReserved0[32] = {};
+    MaskRef mask;
+    uint8_t byReserved1[16] = {};
+    BrushEffectSetting reservedBrush;  // not read
+};
+
+// Also one entry of MeanBlurMaskSetting.
+struct BlurMaskSetting {
+    double dAmount = 0.0;  // radius in percent of a hundredth of the longer side
+    MaskRef mask;
+    uint8_t byReserved[16] = {};  // kept for the host
+};
+
+struct MeanBlurMaskSetting {
+    BlurMaskSetting entries[kMaxTaskMasks];
+    int32_t nCount = 0;  // 0..46
+    uint8_t byReserved[20] = {};
+};
+
+enum LensBlurType : int32_t {
+    LENS_BLUR_MEAN = 0,
+    LENS_BLUR_BOKEH = 1,
+    LENS_BLUR_CIRCULAR = 2,
+    LENS_BLUR_ZOOM = 3,
+    LENS_BLUR_TYPE4 = 4,
+};
+
+struct BokehSetting {
+    int32_t nStrength = 0;
+    int32_t mode = 0;
+    int32_t shape = 0;
+};
+
+// A blur along circles about a point, or along lines from it.
+struct RadialBlurSetting {
+    float fInfo0 = 0.0f;  // column of the point
+    float fInfo1 = 0.0f;  // row of the point
+    float fStrength = 0.0f;
+    float fBlurDirection = 0.0f;
+};
+
+struct LensBlurType4Setting {
+    int32_t nValue = 0;
+    float fValue = 0.0f;
+};
+
+struct LensBlurParams {
+    int32_t eBlurType = LENS_BLUR_MEAN;  // LensBlurType; decides which of the others count
+    double dAmount = 0.0;                // as in BlurMaskSetting
+    BokehSetting settingBokeh;
+    RadialBlurSetting settingCircular;
+    RadialBlurSetting settingZoom;
+    LensBlurType4Setting settingType4;
+};
+
+struct LensBlurMaskSetting {
+    MaskRef mask;
+    LensBlurParams params;
+    uint8_t byReserved[8] = {};
+};
+
+// ---- Geometry ----
+
+struct CropRotateSetting : CropRegion {
+    uint8_t byReserved[16] = {};
+};
+
+struct VignetteSetting {
+    int32_t nAmount = 0;     // -100..100, negative darkens the edges
+    int32_t nMidpoint = 0;   // 0..100, larger values keep the effect nearer to the edges
+    int32_t nFeather = 100;  // 0..100, 0 is a hard edge
+    int32_t nRoundness =
+        0;              // -100..100; 0 follows the frame, positive tends to a circle, negative to a rectangle
+    int32_t nMode = 1;  // 0 by tone curve, 1 by blending toward white or black
+    int32_t nCropWidth = 0;  // this and the rest are filled by the engine
+    int32_t nCropHeight = 0;
+    MVRECT rectCropROI;
+    uint8_t byReserved[16] = {};
+};
+
+struct LensPolynomial {
+    double dK1 = 0.0;  // of r^2, r^4 and r^6, with r the distance from the centre
+    double dK2 = 0.0;
+    double dK3 = 0.0;
+    double dScale = 1.0;   // 0 or less switches the polynomial off
+    double dWeight = 0.5;  // share of its entry in the blend of both entries
+};
+
+struct LensProfileEntry {
+    double dRadiusScaleNum = 1.0;
+    double dRadiusScaleDen = 1.0;
+    LensPolynomial distortion;
+    LensPolynomial chromaticRed;
+    LensPolynomial chromaticBlue;
+    LensPolynomial vignetting;
+};
+
+// Manual amounts are made for -100..100 but not limited.
+struct LensCorrectRecord {
+    int32_t nDistortion = 0;
+    int32_t nVertical = 0;  // perspective; 100 tilts by 35 degrees
+    int32_t nHorizontal = 0;
+    int32_t nChromaticRed = 0;
+    int32_t nChromaticBlue = 0;
+    LensProfileEntry params1;  // lens profile, for example of the two nearest focal lengths
+    LensProfileEntry params2;
+};
+
+struct MeshWarpSetting {
+    int32_t nWarpMaskID[kMaxTaskMasks] = {};  // meshes to apply, in this order
+    int32_t nCount = 0;                       // 0..46
+};
+
+struct LiquifySetting {
+    int32_t nLiquifyParam = 0;  // kept for the host
+    int32_t nWarpMaskID = -1;   // strokes to apply
+    int32_t nBrushMaskID = -1;  // strokes of LIQUIFY_PROTECT that hold them back; negative: none
+};
+
+// ---- Retouch ----
+
+struct SpotSetting {
+    int32_t nSrcX = 0;  // centre of the place to copy from
+    int32_t nSrcY = 0;
+    int32_t nDstX = 0;  // centre of the spot
+    int32_t nDstY = 0;
+    int32_t nRadius = 0;
+    int32_t nStyle = 0;    // 0 clone, 1 heal
+    int32_t nOpacity = 1;  // 0..100 percent
+    int32_t nFeather = 0;  // width of the soft rim around the radius
+    uint8_t byReserved[16] = {};
+};
+
+// An object to clone, or to remove by filling its place.
+struct TrObjectInfo {
+    int32_t nMaskTaskID = 0;  // TASK_BRUSH, TASK_GRADIENT or TASK_SELECTION
+    int32_t nMaskID = 0;
+    int32_t nSelectX = 0;  // box around the object
+    int32_t nSelectY = 0;
+    int32_t nSelectWidth = 0;
+    int32_t nSelectHeight = 0;
+    int32_t nReserved0 = 0;
+    int32_t nShiftX = 0;  // where the box goes, or where the filling comes from
+    int32_t nShiftY = 0;
+    int32_t nShiftWidth = 0;  // kept for the host
+    int32_t nShiftHeight = 0;
+    int32_t nReserved1 = 0;
+    int32_t bFillSelection = 0;  // 0 copies the object to its new place, otherwise its own place is filled
+    float fScale = 1.0f;
+    int32_t nCloneMode = 1;
+    int32_t nReserved2[4] = {};
+};
+
+struct RedEyeDetectionSetting : CropRegion {
+    uint8_t byReserved[36] = {};
+};
+
+// A pupil: an ellipse with a soft rim.
+struct RedEyeRecoverySetting {
+    int32_t nCx = 0;
+    int32_t nCy = 0;
+    int32_t nMajor = 0;  // half axes of the core, horizontal and vertical before the rotation
+    int32_t nMinor = 0;
+    float fAngle = 0.0f;  // degrees
+    int32_t nReserved0 = 0;
+    double dWorkValue1 = 0.0;  // kept for the detection
+    double dWorkValue2 = 0.0;
+    int32_t nOutMajor = 0;  // half axes of the rim
+    int32_t nOutMinor = 0;
+    int32_t nDarkenLevel = 0;  // 0..100
+    int32_t nReserved1 = 0;
+    double dAveLumi = 0.0;
+    int32_t nDetectionLevel = 0;  // answer of the detection: 100, 80, 70 or 50
+    uint8_t byReserved[20] = {};
+};
+
+struct ToothSetting {
+    int32_t nAmount = 0;      // 0..100; 0 stands for 20
+    int32_t nThreshold = -1;  // 0..65535, darker pixels stay as they are; negative switches the task off
+    MaskRef mask;
+    uint8_t byReserved[16] = {};
+};
+
+struct ShowMaskSetting {
+    MaskRef mask;
+    MaskColor color;
+    uint8_t byReserved[36] = {};
+};
+
+// ---- Faces ----
+
+struct SkinSmoothSetting {
+    int32_t nAmount = 0;  // 0..100 percent
+    int32_t nLevel = 0;   // 0..100, larger values smooth coarser structures
+    MaskRef mask;
+    uint8_t byReserved[16] = {};
+};
+
+struct SkinToneSetting {
+    uint16_t OriColor[3] = {};  // colour of the skin: red, green, blue of the working space, 0..65535
+    uint16_t DstColor[3] = {};  // wanted colour
+    float fRange = 0.0f;   // 0..100, how far from OriColor a colour counts as skin; 0 switches the task off
+    float fAmount = 0.0f;  // percent
+    float fWarmth = 0.0f;
+    float fTint = 0.0f;
+    float fWhiten = 0.0f;
+    MaskRef mask;
+    int32_t nDropperX = 0;  // where OriColor was picked
+    int32_t nDropperY = 0;
+    int32_t nShowMask = 0;  // shows what counts as skin
+    uint8_t byReserved[16] = {};
+};
+
+struct FaceAmount {
+    int32_t nAmount = 0;  // percent; 0 leaves the face as it is
+    int32_t nFaceID = 0;  // as in FaceFeaturePoints
+};
+
+// The array belongs to the host. Getting such a task back writes nArraySize entries into the host's array.
+struct FaceEffectSetting {
+    FaceEffectSetting() = default;
+    FaceEffectSetting(const FaceEffectSetting&) = default;
+    FaceEffectSetting& operator=(const FaceEffectSetting&) = default;
+    virtual ~FaceEffectSetting() = default;
+
+    FaceAmount* pArray = nullptr;
+    int32_t nArraySize = 0;
+};
+
+struct EyeEnlargeSetting : FaceEffectSetting {};
+struct FaceThinningSetting : FaceEffectSetting {};
+struct EyeBagRemovalSetting : FaceEffectSetting {};
+
+// ---- Queries ----
+
+// Where a render puts its picture. The memory belongs to the host and is written by every render until the
+// task is gone.
+struct OutputBufferSetting {
+    uint8_t* pBuffer = nullptr;    // one block, or
+    uint8_t** ppBuffer = nullptr;  // one pointer for each row
+    int32_t bChunk = 0;            // 0: pBuffer counts, otherwise ppBuffer
+    int32_t nWidth = 0;
+    int32_t nHeight = 0;
+    int32_t nStride = 0;  // bytes
+    PixelFormat ePixelFormat = PF_BGRA32;
+    ColorSpace eColorSpace = SRGB_SPACE;
+    uint8_t byReserved[16] = {};
+};
+
+struct HistogramSetting {
+    HistogramDist* pHistogramDist = nullptr;  // the host's, filled by the next render
+    CropRegion region;                        // what is counted
+    uint8_t byReserved[32] = {};
+};
+
+struct VelmorPropertySetting {
+    uint64_t nProperty = 0;  // handed to the denoise library
+};
+
+struct TrTaskInfo {
+    TaskID eTaskID = TASK_NONE;
+    int32_t eEffectVersion = EFFECT_VERSION_LATEST;  // EffectVersion
+
+    WhiteBalanceSetting whiteBalanceSetting;
+    WhiteBalanceMaskSetting whiteBalanceMaskSetting;
+    ToneSetting toneSetting;
+    HDRSetting hdrSetting;
+    ToneMaskSetting toneMaskSetting;
+    ToothSetting toothSetting;
+    DodgeBurnSetting dodgeBurnSetting;
+    TintSetting tintSetting;
+    BWTintMaskSetting bwTintMaskSetting;
+    BWMaskSetting bwMaskSetting;
+    BlurMaskSetting blurMaskSetting;
+    MeanBlurMaskSetting meanBlurMaskSetting;
+    LensBlurMaskSetting lensBlurMaskSetting;
+    GrainSetting grainSetting;
+    RedEyeDetectionSetting redEyeDetectionSetting;
+    RedEyeRecoverySetting redEyeRecoverySetting;
+    LevelSetting levelSetting;
+    LevelRGBSetting levelRGBSetting;
+    ToneCurveSetting toneCurveSetting;
+    ChannelSetting toneCurveRGBSetting;
+    ClaritySetting claritySetting;
+    ClarityMaskSetting clarityMaskSetting;
+    SaturationSetting saturationSetting;
+    uint8_t byReserved[24] = {};
+    SaturationMaskSetting saturationMaskSetting;
+    HSLColorSetting hslColorSetting;
+    HSLColorMaskSetting hslColorMaskSetting;
+    CropRotateSetting cropRotateSetting;
+    NoiseSetting noiseSetting;
+    NoiseMaskSetting noiseMaskSetting;
+    SharpnessSetting sharpnessSetting;
+    SharpnessMaskSetting sharpnessMaskSetting;
+    VignetteSetting vignetteSetting;
+    LensCorrectRecord lensCorrectSetting;
+    BWSetting bwSetting;
+    ColorSplashSetting colorSplashSetting;
+    ColorSplashSetting colorSplashMaskSetting;
+    HueShiftSetting hueShiftSetting;
+    SpotSetting spotSetting;
+    TrObjectInfo objectSetting;
+    TrObjectInfo wrinkleSetting;
+    GradientEffectSetting reservedGradient;  // not read
+    ShowMaskSetting showMaskSetting;
+    SkinSmoothSetting skinSmoothSetting;
+    SkinToneSetting skinToneSetting;
+    MeshWarpSetting meshWarpSetting;
+    LiquifySetting liquifySetting;
+    ColorReplaceSetting colorReplaceSetting;
+    ColorReplaceMaskSetting colorReplaceMaskSetting;
+    SplitToneSetting splitToneSetting;
+    CameraCorrectSetting cameraCorrectSetting;
+    EyeEnlargeSetting eyeEnlargeSetting;
+    FaceThinningSetting faceThinningSetting;
+    EyeBagRemovalSetting eyeBagRemovalSetting;
+    VelmorPropertySetting velmorPropertySetting;
+    OutputBufferSetting outputBufferSetting;
+    HistogramSetting histogramSetting;
+};
+
+}  // namespace pixora

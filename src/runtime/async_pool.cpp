@@ -1,0 +1,50 @@
+#include "runtime/async_pool.h"
+
+#include <utility>
+
+#include "platform/threads.h"
+
+namespace pixora {
+
+CAsyncThreadPool::~CAsyncThreadPool() {
+    {
+        std::lock_guard lock(m_lock);
+        m_bQuit = true;
+        m_wake.notify_all();
+    }
+    for (std::thread& thread : m_threads) thread.join();
+}
+
+HRESULT CAsyncThreadPool::Submit(std::function<void()> function) {
+    std::lock_guard lock(m_lock);
+    m_submitted.push_back(std::move(function));
+    if (m_submitted.size() > m_nFree) {
+        if (!platform::StartThread(m_threads.emplace_back(), [this] { WorkingThread(); })) {
+            m_threads.pop_back();
+            m_submitted.pop_back();
+            return E_FAIL;
+        }
+        ++m_nFree;
+    }
+    m_wake.notify_one();
+    return S_OK;
+}
+
+void CAsyncThreadPool::WorkingThread() {
+    std::unique_lock lock(m_lock);
+    for (;;) {
+        m_wake.wait(lock, [this] { return m_bQuit || !m_submitted.empty(); });
+        if (m_submitted.empty()) return;
+        {
+            const std::function<void()> function = std::move(m_submitted.front());
+            m_submitted.pop_front();
+            --m_nFree;
+            lock.unlock();
+            function();
+        }
+        lock.lock();
+        ++m_nFree;
+    }
+}
+
+}  // namespace pixora

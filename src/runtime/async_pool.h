@@ -1,0 +1,39 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+#include "pixora/result.h"
+#include "runtime/object_holder.h"
+
+namespace pixora {
+
+// Runs functions beside the calling thread, each on a thread of its own. Threads are kept for later
+// functions.
+class CAsyncThreadPool {
+public:
+    CAsyncThreadPool() = default;
+    ~CAsyncThreadPool();  // waits until every submitted function has returned
+
+    // Answers at once. After a success the function runs without fail, after a failure it never does. It must
+    // not throw, and tells by its own means when it is done.
+    HRESULT Submit(std::function<void()> function);
+
+private:
+    void WorkingThread();
+
+    std::mutex m_lock;
+    std::condition_variable m_wake;
+    std::deque<std::function<void()>> m_submitted;  // never more than there are free threads
+    std::vector<std::thread> m_threads;
+    size_t m_nFree = 0;  // threads that run no function
+    bool m_bQuit = false;
+};
+
+inline constinit ObjectHolder<CAsyncThreadPool> g_AsyncThreadPoolPtr;
+
+}  // namespace pixora
