@@ -72,8 +72,7 @@ struct BufferRowTable {
 // A picture or mask in one block. The pixels belong to the host.
 struct BufferData : BufferFirstRow, BufferLayout {};
 
-// A picture whose rows lie apart: ppBuffer points to nHeight row pointers. Table and pixels belong to the
-// host.
+// A picture whose rows lie apart: ppBuffer points to nHeight row pointers. All memory is the host's.
 struct BufferDataChunk : BufferRowTable, BufferLayout {};
 
 }  // namespace pixora

@@ -2,8 +2,8 @@
 //
 // A mask is named by its kind and the identifier that the host gave it. Lengths and positions are pixels of
 // the picture that was set with SetImage. Arrays belong to the host and need to live only until the call
-// returns, except for the pixels of a raw mask. Records are never changed, so one record can be sent to
-// several pictures.
+// returns, except for the pixels of a raw mask. Records are never changed: one record can go to several
+// pictures.
 #pragma once
 
 #include <cstdint>
@@ -124,8 +124,8 @@ struct FeaturePoint {
     double y = 0.0;
 };
 
-// The landmarks of one face. Points of an eye: left corner, top of the lid, right corner, bottom of the lid,
-// centre.
+// The landmarks of one face. Points of an eye: left corner, top of the lid, right corner, bottom of the
+// lid, centre.
 struct FaceFeaturePoints {
     int32_t nFaceID = 0;
     FeaturePoint reserved[8];

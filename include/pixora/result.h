@@ -8,7 +8,9 @@ namespace pixora {
 // Negative values are failures, all others successes.
 using HRESULT = int32_t;
 
-constexpr HRESULT MakeResult(uint32_t code) { return static_cast<HRESULT>(code); }
+constexpr HRESULT MakeResult(uint32_t code) {
+    return static_cast<HRESULT>(code);
+}
 
 constexpr HRESULT S_OK = 0;
 constexpr HRESULT S_FALSE = 1;  // success, but there was nothing to do
@@ -26,8 +28,12 @@ constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = MakeResult(0x80040111);
 constexpr HRESULT PIXORA_E_OPENCL = MakeResult(0x81000001);         // a run with OpenCL switched on failed
 constexpr HRESULT PIXORA_E_FACE_GEOMETRY = MakeResult(0x81000101);  // face points that no face can have
 
-constexpr bool SUCCEEDED(HRESULT hr) { return hr >= 0; }
-constexpr bool FAILED(HRESULT hr) { return hr < 0; }
+constexpr bool SUCCEEDED(HRESULT hr) {
+    return hr >= 0;
+}
+constexpr bool FAILED(HRESULT hr) {
+    return hr < 0;
+}
 
 // Joins the results of steps that all ran: the first failure wins, successes are ORed.
 constexpr HRESULT FirstFailure(HRESULT earlier, HRESULT later) {

@@ -28,8 +28,7 @@ struct HistogramDist {
 
 // What the engine knows about one pixel. Each query fills only its own fields.
 struct PixelInfo {
-    // Query_TATMapInfo: the two hue bands of HSLColorSetting that the pixel lies between, and its share in
-    // each.
+    // Query_TATMapInfo: the two hue bands of HSLColorSetting around the pixel, and its share in each.
     int32_t hueColor1 = 0;  // -1 for grey pixels
     int32_t hueColor2 = 0;
     double dWeight1 = 0.0;  // 0..1

@@ -6,8 +6,8 @@
 namespace pixora {
 
 // The low four bits tell the kind: 1 adjustment of the picture, 2 local tool, 3 query, 4 detection, 5
-// internal step, 7 state of the denoise library, 8 face. The comment names the record of TrTaskInfo that a
-// task reads.
+// internal step, 7 state of the denoise library, 8 face. Comments name the record of TrTaskInfo that a task
+// reads.
 enum TaskID : int32_t {
     TASK_NONE = 0,
 

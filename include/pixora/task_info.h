@@ -252,8 +252,8 @@ struct ChannelSetting {
     int32_t nManualCount = 0;       // entries of the table, more than nManualBoundary
 
     // The host's when it pushes a curve. In a record that the engine filled it belongs to the engine and
-    // lives until the buffer is unregistered (or, for the engine's own task list, until the engine object is
-    // released).
+    // lives until the buffer is unregistered (for the engine's own task list: until the engine object is
+    // gone).
     const int32_t* pnManualMappingTable = nullptr;
     uint8_t byReserved[16] = {};
 };
@@ -633,6 +633,10 @@ struct VelmorPropertySetting {
 };
 
 struct TrTaskInfo {
+    TrTaskInfo();  // every field at its default
+    TrTaskInfo(const TrTaskInfo&) = default;
+    TrTaskInfo& operator=(const TrTaskInfo&) = default;
+
     TaskID eTaskID = TASK_NONE;
     int32_t eEffectVersion = EFFECT_VERSION_LATEST;  // EffectVersion
 
@@ -693,6 +697,16 @@ struct TrTaskInfo {
     VelmorPropertySetting velmorPropertySetting;
     OutputBufferSetting outputBufferSetting;
     HistogramSetting histogramSetting;
+
+private:
+    struct FieldDefaults {};
+    constexpr explicit TrTaskInfo(FieldDefaults) {}
+
+    static const TrTaskInfo s_Fresh;
 };
+
+// Copying a finished record is faster than setting thousands of fields.
+inline constinit const TrTaskInfo TrTaskInfo::s_Fresh{FieldDefaults{}};
+inline TrTaskInfo::TrTaskInfo() : TrTaskInfo(s_Fresh) {}
 
 }  // namespace pixora

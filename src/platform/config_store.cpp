@@ -168,7 +168,9 @@ Place Find(const Lines& lines, std::string_view key, std::string_view name) {
     bool inside = false;
     for (size_t i = 0; i < lines.size(); ++i) {
         if (const auto opened = KeyOf(lines[i])) inside = SameName(*opened, WithoutFinalBackslash(key));
-        if (!inside || Trim(lines[i]).empty()) continue;
+        const std::string_view line = Trim(lines[i]);
+        if (!inside || line.empty() || line.starts_with(';'))
+            continue;  // a comment may belong to the next key
         place.behind = i + 1;
         if (DataOf(lines[i], name)) place.value = i;
     }
@@ -291,7 +293,6 @@ HRESULT DeleteConfigKey(std::string_view key) {
                        inside = SameName(opened->substr(0, key.size()), key) &&
                                 (opened->size() == key.size() || (*opened)[key.size()] == '\\');
                    }
-                   // A comment may belong to the next key.
                    return inside && !Trim(line).starts_with(';');
                }) > 0;
     }));

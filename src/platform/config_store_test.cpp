@@ -14,6 +14,11 @@ namespace {
 
 constexpr char kKey[] = R"(HKEY_LOCAL_MACHINE\SOFTWARE\Engine)";
 
+std::string WithReturns(std::string text) {
+    for (size_t i = 0; (i = text.find('\n', i)) != std::string::npos; i += 2) text.insert(i, 1, '\r');
+    return text;
+}
+
 class ConfigStore : public testing::Test {
 protected:
     ConfigStore() { setenv("PIXORA_REGISTRY", m_file.c_str(), 1); }
@@ -23,7 +28,7 @@ protected:
     }
 
     void Fill(std::string_view content) {
-        std::filesystem::create_directories(m_folder);
+        std::filesystem::create_directories(m_file.parent_path());
         std::ofstream(m_file, std::ios::binary) << content;
     }
     std::string Content() const {
@@ -37,25 +42,25 @@ protected:
 };
 
 TEST_F(ConfigStore, ReadsWhatPeopleAndEditorsWrite) {
-    std::filesystem::create_directories(m_file.parent_path());
-    const std::string plain =
-        "Windows Registry Editor Version 5.00\n\n"
-        "[hkey_local_machine\\software\\ENGINE\\]\n"
-        "; \"Off\"=dword:00000005\n"
-        "\"On\"=dword:00000001\n"
-        "  \"Low\" = dword:FFFFFFFE  \n"
-        "\"Path\"=\"C:\\\\a \\\"b\\\"\"\n"
-        "@=\"first\"\n@=\"last\"\n"
-        "\"Bad\"=dword:12x\n\"Open\"=\"no end\\\"\n\"Long\"=hex:01,\\\n  02\n"
-        "[HKEY_LOCAL_MACHINE\\SOFTWARE\\Engine\\Below]\n\"Elsewhere\"=dword:00000001\n";
-    std::string withReturns = "\xEF\xBB\xBF";
+    const std::string plain = R"(Windows Registry Editor Version 5.00
+
+[hkey_local_machine\software\ENGINE\]
+; "Off"=dword:00000005
+"On"=dword:00000001
+  "Low" = dword:FFFFFFFE
+"Path"="C:\\a \"b\""
+@="first"
+@="last"
+"Bad"=dword:12x
+"Open"="no end\"
+"Long"=hex:01,\
+  02
+[HKEY_LOCAL_MACHINE\SOFTWARE\Engine\Below]
+"Elsewhere"=dword:00000001
+)";
     std::string utf16 = "\xFF\xFE";
-    for (const char c : plain) {
-        if (c == '\n') withReturns += '\r';
-        withReturns += c;
-        utf16 += {c, '\0'};
-    }
-    for (const std::string& content : {plain, withReturns, utf16}) {
+    for (const char c : plain) utf16 += {c, '\0'};
+    for (const std::string& content : {plain, "\xEF\xBB\xBF" + WithReturns(plain), utf16}) {
         Fill(content);
         EXPECT_EQ(ReadConfigNumber(kKey, "oN"), 1);
         EXPECT_EQ(ReadConfigNumber(std::string(kKey) + '\\', "Low"), -2);
@@ -78,23 +83,46 @@ TEST_F(ConfigStore, MissingFileIsAnEmptyStore) {
 }
 
 TEST_F(ConfigStore, ChangesLeaveAllOtherLinesAlone) {
-    std::filesystem::create_directories(m_file.parent_path());
-    Fill(
-        "[A]\r\n\"x\"=hex:01,\\\r\n  02\r\n\"y\"=hex(7):00\r\n\r\n[A\\B]\r\n@=\"b\"\r\n; about "
-        "AB\r\n[AB]\r\nodd");
+    Fill(WithReturns(R"([A]
+"x"=hex:01,\
+  02
+"y"=hex(7):00
+
+[A\B]
+@="b"
+; about AB
+[AB]
+odd)"));
     EXPECT_EQ(WriteConfigText("A", "X", "new"), S_OK);
     EXPECT_EQ(WriteConfigText("a\\", "", "default"), S_OK);
+    EXPECT_EQ(WriteConfigText("A\\B", "z", "1"), S_OK);
     EXPECT_EQ(WriteConfigText("C", "", "c"), S_OK);
-    EXPECT_EQ(
-        Content(),
-        "[A]\r\n\"X\"=\"new\"\r\n\"y\"=hex(7):00\r\n@=\"default\"\r\n\r\n[A\\B]\r\n@=\"b\"\r\n; about AB\r\n"
-        "[AB]\r\nodd\r\n\r\n[C]\r\n@=\"c\"\r\n");
+    EXPECT_EQ(Content(), WithReturns(R"([A]
+"X"="new"
+"y"=hex(7):00
+@="default"
+
+[A\B]
+@="b"
+"z"="1"
+; about AB
+[AB]
+odd
+
+[C]
+@="c"
+)"));
     EXPECT_EQ(DeleteConfigKey("a"), S_OK);
-    EXPECT_EQ(Content(), "; about AB\r\n[AB]\r\nodd\r\n\r\n[C]\r\n@=\"c\"\r\n");
+    EXPECT_EQ(Content(), WithReturns(R"(; about AB
+[AB]
+odd
+
+[C]
+@="c"
+)"));
 }
 
 TEST_F(ConfigStore, RefusesWhatWouldBreakTheFile) {
-    std::filesystem::create_directories(m_file.parent_path());
     Fill("[A]\n");
     EXPECT_EQ(WriteConfigText("A", "x", "a\n[B]"), E_INVALIDARG);
     EXPECT_EQ(WriteConfigText("A", "x\r", "a"), E_INVALIDARG);
@@ -108,7 +136,6 @@ TEST_F(ConfigStore, RefusesWhatWouldBreakTheFile) {
 }
 
 TEST_F(ConfigStore, TwoProcessesLoseNothing) {
-    std::filesystem::create_directories(m_file.parent_path());
     Fill("[Hand]\n\"mask\"=hex:01,02\n");
     const auto writeKeys = [](const std::string& prefix) {
         bool good = true;

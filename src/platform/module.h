@@ -4,8 +4,7 @@
 
 namespace pixora::platform {
 
-// The file this code was loaded from and its folder with a final separator, both absolute with links
-// resolved.
+// The file this code was loaded from, absolute with links resolved, and its folder with a final separator.
 extern const std::string& g_ModulePath;
 extern const std::string& g_ModuleDirectory;
 

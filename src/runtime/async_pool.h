@@ -12,8 +12,7 @@
 
 namespace pixora {
 
-// Runs functions beside the calling thread, each on a thread of its own. Threads are kept for later
-// functions.
+// Runs functions beside the calling thread, each on a thread of its own. Threads are kept for later ones.
 class CAsyncThreadPool {
 public:
     CAsyncThreadPool() = default;

@@ -17,8 +17,8 @@ namespace {
 using testing::Repetitions;
 
 TEST(AsyncPool, FunctionsRunBesideEachOther) {
-    CAsyncThreadPool pool;
     CSyncEvent first, second;
+    CAsyncThreadPool pool;
     EXPECT_EQ(S_OK, pool.Submit([&] {
         second.Wait();
         first.Set();

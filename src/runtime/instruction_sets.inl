@@ -5,6 +5,7 @@
 //     #include "runtime/instruction_sets.inl"
 //
 // The named file includes nothing itself and keeps its tables outside. All three forms give the same bytes.
+// PIXORA_SIMD tells it which intrinsics it may use: 0 none, 1 those of SSE4.1, 2 those of AVX2 too.
 
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-function"
@@ -12,22 +13,28 @@
 namespace pixora {
 namespace {
 
+#define PIXORA_SIMD 0
 namespace plain {
 #include PIXORA_INL
 }
+#undef PIXORA_SIMD
 
 #pragma GCC push_options
 #pragma GCC target("sse4.1")
+#define PIXORA_SIMD 1
 namespace sse41 {
 #include PIXORA_INL
 }
+#undef PIXORA_SIMD
 #pragma GCC pop_options
 
 #pragma GCC push_options
 #pragma GCC target("avx2,bmi,bmi2,fma")
+#define PIXORA_SIMD 2
 namespace avx2 {
 #include PIXORA_INL
 }
+#undef PIXORA_SIMD
 #pragma GCC pop_options
 
 }  // namespace

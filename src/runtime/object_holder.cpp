@@ -3,21 +3,26 @@
 namespace pixora {
 namespace {
 
+ThreadKey NewThreadKey() {
+    static std::atomic<ThreadKey> s_nLast{0};
+    return ++s_nLast;
+}
+
+// Both can still be read while the thread's other objects go.
+thread_local const ThreadKey t_key = NewThreadKey();
+thread_local bool t_bEnding = false;
+
 struct ThreadLife {
-    ThreadLife() {
-        static std::atomic<ThreadKey> s_nLast{0};
-        key = ++s_nLast;
-    }
     ~ThreadLife() {
         // A service may ask for another one while it goes, which adds to the list.
         while (!listeners.empty()) {
             ThreadEndListener* listener = listeners.back();
             listeners.pop_back();
-            listener->EraseKey(key);
+            listener->EraseKey(t_key);
         }
+        t_bEnding = true;
     }
 
-    ThreadKey key;
     std::vector<ThreadEndListener*> listeners;
 };
 
@@ -26,10 +31,11 @@ thread_local ThreadLife t_life;
 }  // namespace
 
 ThreadKey CurrentThreadKey() {
-    return t_life.key;
+    return t_key;
 }
 
 void NotifyAtThreadEnd(ThreadEndListener* listener) {
+    if (t_bEnding) return;
     auto& listeners = t_life.listeners;
     if (std::ranges::find(listeners, listener) == listeners.end()) listeners.push_back(listener);
 }

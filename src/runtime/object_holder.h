@@ -25,7 +25,8 @@ protected:
     ~ThreadEndListener() = default;
 };
 
-// Has the listener told when the calling thread ends. The listener must live as long as the process.
+// Has the listener told when the calling thread ends, unless it is ending already. The listener must live as
+// long as the process.
 void NotifyAtThreadEnd(ThreadEndListener* listener);
 
 // How code deep inside an engine finds its instance of a service. A host thread bound to an engine object
@@ -130,7 +131,7 @@ private:
         Instance instance;
     };
     struct Tables {
-        std::vector<ThreadEntry> threads;  // by ascending key, since keys only grow
+        std::vector<ThreadEntry> threads;
         std::vector<std::pair<Owner, Instance>> owned;
         std::vector<std::pair<ThreadKey, Owner>> bindings;
     };
@@ -168,12 +169,12 @@ private:
     // rest.
     std::vector<Instance> Evict() {
         auto& threads = m_tables->threads;
-        std::ranges::stable_sort(threads, {}, &ThreadEntry::nUses);
+        std::ranges::sort(threads, {},
+                          [](const ThreadEntry& entry) { return std::pair(entry.nUses, entry.key); });
         std::vector<Instance> evicted;
         for (size_t i = 0; i < kEvictionAmount; ++i) evicted.push_back(std::move(threads[i].instance));
         threads.erase(threads.begin(), threads.begin() + kEvictionAmount);
         for (ThreadEntry& entry : threads) entry.nUses /= 2;
-        std::ranges::sort(threads, {}, &ThreadEntry::key);
         return evicted;
     }
 

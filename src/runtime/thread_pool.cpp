@@ -3,9 +3,9 @@
 #include <immintrin.h>
 
 #include <algorithm>
-#include <new>
 
 #include "runtime/check.h"
+#include "runtime/guarded.h"
 
 namespace pixora {
 namespace {
@@ -23,16 +23,6 @@ bool SpinUntil(Condition condition) {
     return false;
 }
 
-HRESULT RunGuarded(const PartFunction& part, int32_t index) {
-    try {
-        return part(index);
-    } catch (const std::bad_alloc&) {
-        return E_OUTOFMEMORY;
-    } catch (...) {
-        return E_FAIL;
-    }
-}
-
 }  // namespace
 
 // The parts of one call. It lives on the caller's stack until no worker is left in it.
@@ -41,7 +31,7 @@ struct CThreadPool::Batch {
 
     void TakeParts() {
         for (int32_t index; (index = nNext.fetch_add(1, std::memory_order_relaxed)) < nCount;) {
-            const HRESULT hr = LOG_HR(RunGuarded(part, index));
+            const HRESULT hr = LOG_HR(Guarded([&] { return part(index); }));
             if (FAILED(hr)) NoteFailure(index, hr);
             if (index == nCount - 1) last = hr;
         }
@@ -87,7 +77,7 @@ HRESULT CThreadPool::Execute(std::span<ThreadProc* const> jobs) {
     if (!IsEnabled()) {
         HRESULT hr = S_OK;
         for (ThreadProc* job : jobs) {
-            hr = LOG_HR(RunGuarded([job](int32_t) { return job->Run(); }, 0));
+            hr = LOG_HR(Guarded([&] { return job->Run(); }));
             if (FAILED(hr)) break;
         }
         return hr;

@@ -1,0 +1,367 @@
+// Everything a host asks of the engine.
+//
+//     SetImage                 makes a picture known under an identifier of the host's choice
+//     RegisterImageRatio       adds a buffer with a scaled copy of it, which the host wants to see edited
+//     Image_PushTask           adds an edit, or replaces the one of the same kind
+//     Image_StartRunAllTask,   render the buffer with all its edits into the memory that the edit
+//     Image_RunAllTask         TASK_OUTPUT_BUFFER names
+//
+// Every method answers E_POINTER for a missing record or array and E_INVALIDARG for an unknown image or
+// buffer identifier and for records that hold impossible counts, sizes or numbers; nothing is changed then.
+// The comments name what else can happen. E_OUTOFMEMORY is possible everywhere.
+//
+// Records are read during the call and never kept. Pixels belong to the host: those of a picture and its
+// buffers stay in place and unchanged until ReleaseImage and UnregisterImageRatio.
+//
+// Methods may be called from any thread. While a buffer renders, only Image_CancelRunAllTask is meant for it.
+#pragma once
+
+#include <cstdint>
+
+#include "pixora/com.h"
+#include "pixora/image.h"
+#include "pixora/masks.h"
+#include "pixora/results.h"
+#include "pixora/task_info.h"
+
+namespace pixora {
+
+// Adjustments of whole buffers, made for older hosts. Only those that say so do something; the others leave
+// an unedited copy in the output and answer E_NOTIMPL. Push a task in their place.
+class IBasicAdjustCtrl : public IUnknown {
+public:
+    virtual HRESULT AdjustWhiteBalance(const BufferData* pInput, const BufferData* pOutput,
+                                       const WhiteBalanceSetting* pSetting) = 0;
+
+    // Looks for a pupil in the region and answers it in pRecovery. E_FAIL for a grey or 3-channel picture.
+    virtual HRESULT RedEyeDetection(const BufferData* pInput, const CropRegion* pRegion,
+                                    RedEyeRecoverySetting* pRecovery) = 0;
+
+    // S_OK, but nothing is done.
+    virtual HRESULT RedEyeRecovery(const BufferData* pInput, const BufferData* pOutput,
+                                   const RedEyeRecoverySetting* pSetting) = 0;
+
+    virtual HRESULT AdjustToneSetting(const BufferData* pInput, const BufferData* pOutput,
+                                      const ToneSetting* pSetting) = 0;
+    virtual HRESULT AdjustToneLevel(const BufferData* pInput, const BufferData* pOutput,
+                                    const LevelSetting* pSetting) = 0;
+    virtual HRESULT AdjustClarity(const BufferData* pInput, const BufferData* pOutput,
+                                  const ClaritySetting* pSetting) = 0;
+    virtual HRESULT AdjustHSLColor(const BufferData* pInput, const BufferData* pOutput,
+                                   const HSLColorSetting* pSetting) = 0;
+    virtual HRESULT CropRotate(const BufferData* pInput, const BufferData* pOutput,
+                               const CropRegion* pSetting) = 0;
+    virtual HRESULT RemoveNoise(const BufferData* pInput, const BufferData* pOutput,
+                                const NoiseSetting* pSetting) = 0;
+    virtual HRESULT GetResizeSharpSetting(int32_t nSrcWidth, int32_t nSrcHeight, int32_t nDstWidth,
+                                          int32_t nDstHeight, SharpnessSetting* pSetting) = 0;
+    virtual HRESULT SetSharpeness(const BufferData* pInput, const BufferData* pOutput,
+                                  const SharpnessSetting* pSetting, int32_t bAuto) = 0;
+    virtual HRESULT ApplyVignetteEffect(const BufferData* pInput, const BufferData* pOutput,
+                                        const VignetteSetting* pSetting) = 0;
+    virtual HRESULT SetBlackWhite(const BufferData* pInput, const BufferData* pOutput,
+                                  const BWSetting* pSetting) = 0;
+    virtual HRESULT SpotRemove(const BufferData* pInput, const BufferData* pOutput,
+                               const SpotSetting* pSetting) = 0;
+    virtual HRESULT SpotRemoveDetection(const BufferData* pInput, SpotSetting* pSetting) = 0;
+
+    // Counts the levels of the region. E_INVALIDARG for limits above 255, E_FAIL for a region outside.
+    virtual HRESULT GetHistogram(const BufferData* pInput, const CropRegion* pRegion,
+                                 HistogramDist* pHistogramDist) = 0;
+
+    virtual HRESULT GetHistogramStrategy() = 0;  // S_OK, but nothing is done
+    virtual HRESULT GetAutoToneSetting(const BufferData* pInput, ToneSetting* pToneSetting) = 0;
+    virtual HRESULT GetToneSettingInfo(ToneSetting* pToneSetting) = 0;
+    virtual HRESULT GetAutoWhiteBalance() = 0;  // E_FAIL
+
+    // These work on the region of the input's descriptor.
+    virtual HRESULT WhiteBalanceEffect(const BufferData* pInput, const BufferData* pOutput,
+                                       const WhiteBalanceSetting* pSetting) = 0;
+    virtual HRESULT ToneEffect(const BufferData* pInput, const BufferData* pOutput,
+                               const ToneSetting* pSetting) = 0;
+    virtual HRESULT ClarityEffect(const BufferData* pInput, const BufferData* pOutput,
+                                  const ClaritySetting* pSetting) = 0;
+    virtual HRESULT LevelEffect(const BufferData* pInput, const BufferData* pOutput,
+                                const LevelSetting* pSetting) = 0;
+    virtual HRESULT VignetteEffect(const BufferData* pInput, const BufferData* pOutput,
+                                   const VignetteSetting* pSetting) = 0;
+    virtual HRESULT HSLColorEffect(const BufferData* pInput, const BufferData* pOutput,
+                                   const HSLColorSetting* pSetting) = 0;
+    virtual HRESULT BlackWhiteEffect(const BufferData* pInput, const BufferData* pOutput,
+                                     const BWSetting* pSetting) = 0;
+
+    // Paints pixels that are too bright or too dark. E_INVALIDARG for limits or colours out of range.
+    virtual HRESULT OvUdExpsrImage(const BufferData* pInput, const BufferData* pOutput,
+                                   const OvUdExpsrSetting* pSetting) = 0;
+
+    virtual HRESULT SharpnessEffect(const BufferData* pInput, const BufferData* pOutput,
+                                    const SharpnessSetting* pSetting) = 0;
+    virtual HRESULT SpotRemoveEffect(const BufferData* pInput, const BufferData* pOutput,
+                                     const SpotSetting* pSetting) = 0;
+    virtual HRESULT RedEyeRecoveryEffect(const BufferData* pInput, const BufferData* pOutput,
+                                         const RedEyeRecoverySetting* pSetting) = 0;  // S_OK, nothing is done
+    virtual HRESULT GradientEffect(const BufferData* pInput, const BufferData* pOutput,
+                                   const GradientEffectSetting* pSetting) = 0;
+    virtual HRESULT BrushEffect(const BufferData* pInput, const BufferData* pOutput,
+                                const BrushEffectSetting* pSetting, const BrushPointList* pPoints) = 0;
+
+    virtual HRESULT GetToneMappingInfo(ToneMappingInfo* pMappingInfo) = 0;
+
+    // The table of a tone curve, as a host draws it.
+    virtual HRESULT GetToneCurveInfo(const ChannelSetting* pCurveSetting, ToneMappingInfo* pMappingInfo) = 0;
+
+    // The same for one channel of three: eChannel 0 red, 1 green, 2 blue.
+    virtual HRESULT GetToneCurveSplitInfo(ToneCurveSetting curveSetting, ToneMappingInfo* pMappingInfo,
+                                          int32_t eChannel) = 0;
+
+    // White balance that makes an sRGB colour (red, green, blue, 0..nChannelBoundary) neutral.
+    virtual HRESULT GetDropperWhiteBalance(const double* dDropperRGB, double* dTemperatureVal,
+                                           double* dTintVal, int32_t nChannelBoundary) = 0;
+
+    // Colour temperature and tint of a white point given as CIE X, Y, Z.
+    virtual HRESULT GetWhitePointValue(const double* dXYZ, double* pdTemperature, double* pdTint) = 0;
+
+    // As OvUdExpsrImage. Input and output region may lie at different places but have the same size,
+    // E_INVALIDARG otherwise; an empty region stands for the whole buffer.
+    virtual HRESULT GetOvUdExpsrImage(const BufferData* pInput, const BufferData* pOutput,
+                                      const OvUdExpsrSetting* pSetting) = 0;
+
+    // Fills RGB and, where the record asks for them, ROMMRGB and HSV. E_FAIL for a position outside the
+    // buffer and for a pixel format without rendering.
+    virtual HRESULT GetPixelInfo(const BufferData* pInput, int32_t x, int32_t y, PixelInfo* pPixelInfo) = 0;
+
+protected:
+    ~IBasicAdjustCtrl() = default;
+};
+
+// What ConfigProperty sets. Each value is one int32_t; switches are 0 or 1. A value in the configuration
+// store fixes its property: the call then succeeds without effect.
+enum PropertyID : int32_t {
+    PROPERTY_IN_PLACE_EFFECT = 1,     // 0; the older region methods work without a second buffer
+    PROPERTY_CACHE_IMAGE = 2,         // 0; keep rendered steps for the next render
+    PROPERTY_BLOCK_PROCESSING = 3,    // 1; render in blocks, which takes less memory
+    PROPERTY_MULTI_THREAD = 4,        // 1
+    PROPERTY_CACHE_DATA = 5,          // 0; keep masks and tables for the next render
+    PROPERTY_FAST_MASK = 6,           // 0; render only what new brush points touch
+    PROPERTY_ALL_CACHES = 7,          // sets 2, 5 and 6
+    PROPERTY_VIDEO_MODE = 8,          // 0; noise and HDR tasks belong to the frames of a film
+    PROPERTY_THREADED_KERNELS = 9,    // 1; several threads share each step of a block
+    PROPERTY_OPENCL = 16,             // 0
+    PROPERTY_PERFORMANCE = 17,        // 0; record times for Query_PerformanceInfo
+    PROPERTY_REGENERATE_DATA = 18,    // 0; compute masks and tables anew for every render
+    PROPERTY_BLOCK_DIVIDE_SIZE = 19,  // 0; chooses how many blocks a render uses
+    PROPERTY_THREAD_AFFINITY = 21,    // bit mask of processors, 0 for all
+    PROPERTY_MAX_THREADS = 22,        // fewer than there are processors; below 1: all of them
+    PROPERTY_OPENCL_LEVEL = 23,       // 0..4 for OpenCL 1.0, 1.1, 1.2, 2.0, 2.1; SelectDevice sets it too
+};
+
+class IPixoraConfig : public IBasicAdjustCtrl {
+public:
+    // ---- Pictures and their buffers ----
+
+    // fScale is the size of the picture that coordinates refer to, divided by the size of this one;
+    // usually 1. E_INVALIDARG when the identifier is taken.
+    virtual HRESULT SetImage(int32_t lImageID, const BufferData* pBufferData, const float& fScale) = 0;
+
+    // fRatio is the size of the buffer divided by that of the picture. E_FAIL when the identifier is taken.
+    virtual HRESULT RegisterImageRatio(int32_t lImageID, int32_t lBufferID, float fRatio,
+                                       const BufferData* pRatioBuffer) = 0;
+
+    virtual HRESULT UnregisterImageRatio(int32_t lImageID, int32_t lBufferID) = 0;  // E_FAIL: unknown buffer
+    virtual HRESULT ReleaseImage(int32_t lImageID) = 0;                             // with all its buffers
+    virtual HRESULT ReleaseAllImage() = 0;
+
+    // ---- Detections: the answer stands in the named record of *pTaskInfo, ready to be pushed ----
+
+    virtual HRESULT Detect_Redeye(
+        int32_t lImageID, int32_t lBufferID,
+        TrTaskInfo* pTaskInfo) = 0;  // redEyeDetectionSetting in, redEyeRecoverySetting
+    virtual HRESULT Detect_CloneHeal(int32_t lImageID, int32_t lBufferID,
+                                     TrTaskInfo* pTaskInfo) = 0;  // spotSetting in and out: finds the source
+    virtual HRESULT Detect_AutoTone(int32_t lImageID, int32_t lBufferID,
+                                    TrTaskInfo* pTaskInfo) = 0;  // toneSetting
+    virtual HRESULT Detect_AutoWB(int32_t lImageID, int32_t lBufferID,
+                                  TrTaskInfo* pTaskInfo) = 0;  // whiteBalanceSetting
+    virtual HRESULT Detect_AutoDenoise(int32_t lImageID, int32_t lBufferID,
+                                       TrTaskInfo* pTaskInfo) = 0;  // noiseSetting
+
+    // ---- Queries ----
+
+    // White balance that makes the pixel neutral: temperature and tint of whiteBalanceSetting, whose white
+    // point the host sets before.
+    virtual HRESULT Query_ColorTemperature(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
+                                           TrTaskInfo* pTaskInfo) = 0;
+
+    // What the last render recorded for TASK_HSL_TAT_MAP and TASK_TONE_CURVE_TAT_MAP. E_FAIL when it recorded
+    // nothing at this place, E_POINTER when it recorded nothing at all.
+    virtual HRESULT Query_TATMapInfo(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
+                                     PixelInfo* pPixelInfo) = 0;
+    virtual HRESULT Query_ToneCurveTATMapInfo(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
+                                              PixelInfo* pPixelInfo) = 0;
+
+    // The largest part of a corrected picture without empty corners, in the picture's proportions.
+    virtual HRESULT GetCropRegion(int32_t nWidth, int32_t nHeight, const LensCorrectRecord* pLensCorrectTask,
+                                  CropRect* pRectAutoCrop) = 0;
+
+    // Moves a point with the lens correction: nStyle 1 from the source to the corrected picture, 0 back.
+    virtual HRESULT GetWarppedPointSetting(int32_t nWidth, int32_t nHeight,
+                                           const LensCorrectRecord* pLensCorrectTask, int32_t nStyle,
+                                           WarpPoint* pWarpPoint) = 0;
+
+    // Without pRecords answers how many records there are. Otherwise *pnCount is the room in pRecords and
+    // becomes the number of records written. S_FALSE, with nothing written, while PROPERTY_PERFORMANCE
+    // is off.
+    virtual HRESULT Query_PerformanceInfo(int32_t lImageID, int32_t lBufferID, uint32_t* pnCount,
+                                          PerformanceRecord* pRecords) = 0;
+
+    // Copies the control points of a mesh. E_INVALIDARG when they need more room than the record offers, and
+    // for an unknown mesh, in whose place a regular grid of the offered size is written.
+    virtual HRESULT Mesh_QueryMeshTable(int32_t lImageID, MeshTableInfo* pMeshTable) = 0;
+
+    // Moves the destination of a dragged point to the nearest place where the mesh does not fold.
+    virtual HRESULT Mesh_QueryValidMeshPoint(int32_t lImageID, int32_t nWarpMeshID, int32_t nRadius,
+                                             MeshPoint* pMeshPoint) = 0;
+
+    // Whether a point can be added there: not within nRadius of the lines that the mesh has.
+    virtual HRESULT Mesh_IsEnableAddMeshPoint(int32_t lImageID, int32_t nWarpMeshID,
+                                              const MeshPoint* pMeshPoint, int32_t nRadius,
+                                              int32_t* pbIsEnable) = 0;
+
+    // ---- Edits and renders ----
+
+    // Announces a render and takes back an earlier cancel.
+    virtual HRESULT Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
+
+    // Returns when the region is rendered. On a failure the output may hold some finished blocks, and nothing
+    // else has changed. PIXORA_E_OPENCL for a failure with OpenCL on.
+    virtual HRESULT Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) = 0;
+
+    // Makes a running render stop soon; it then answers a failure.
+    virtual HRESULT Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
+
+    // The order of the pushes does not matter, except among spots, objects and warps.
+    virtual HRESULT Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTaskInfo* pTaskInfo) = 0;
+
+    // The task list is sorted as it will run and holds the engine's own steps too. Pop takes its last task.
+    // Tasks that a host does not push may answer E_NOTIMPL or E_INVALIDARG in place of a record. Erase
+    // removes the tasks from beginIndex up to endIndex, without the latter, or nothing if the list
+    // ends before.
+    virtual HRESULT Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
+    virtual HRESULT Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t beginIndex,
+                                    uint32_t endIndex) = 0;
+    virtual HRESULT Image_ClearTask(int32_t lImageID, int32_t lBufferID) = 0;
+    virtual HRESULT Image_GetTask(int32_t lImageID, int32_t lBufferID, uint32_t index,
+                                  TrTaskInfo* pTaskInfo) = 0;  // E_FAIL for an index beyond the list
+
+    // ---- Masks, face points and warps, which tasks refer to ----
+
+    virtual HRESULT Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID,
+                                        const BaseMaskInfo* pMaskInfo) = 0;
+    virtual HRESULT Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID,
+                                        const EffectInfo* pEffectInfo) = 0;
+
+    // Removes brush masks, selections, strokes and meshes.
+    virtual HRESULT Image_ClearAllEffectInfo(int32_t lImageID, int32_t lBufferID) = 0;
+
+    // pParam points to the int32_t identifier of a brush mask (MASK_TYPE_BRUSH, TASK_BRUSH, TASK_BRUSH_LIST)
+    // or mesh (MASK_TYPE_MESH), or to a LiquifyPointSetting (MASK_TYPE_WARP).
+    virtual HRESULT Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID, int32_t effectID,
+                                          const void* pParam) = 0;
+
+    // Gives back memory that is kept for the next render. Not while one runs.
+    virtual HRESULT ReleaseAllLensBlurBuffers() = 0;
+
+    // nPropertyID is a PropertyID, cbValue 4 and pValue an int32_t. E_FAIL for another size.
+    virtual HRESULT ConfigProperty(int32_t nPropertyID, uint32_t cbValue, const void* pValue) = 0;
+
+protected:
+    ~IPixoraConfig() = default;
+};
+
+// The same for pictures whose rows lie apart.
+class IMemoryChunkImageControl : public IPixoraConfig {
+public:
+    virtual HRESULT SetImageChunk(int32_t lImageID, const BufferDataChunk* pBufferData,
+                                  const float& fScale) = 0;
+
+    // The picture must have been set with SetImageChunk, E_INVALIDARG otherwise.
+    virtual HRESULT RegisterImageRatioChunk(int32_t lImageID, int32_t lBufferID, float fRatio,
+                                            const BufferDataChunk* pRatioBuffer) = 0;
+
+    // Whole buffers of the same size.
+    virtual HRESULT GetOvUdExpsrImageChunk(const BufferDataChunk* pInput, const BufferDataChunk* pOutput,
+                                           const OvUdExpsrSetting* pSetting) = 0;
+    virtual HRESULT GetPixelInfoChunk(const BufferDataChunk* pInput, int32_t x, int32_t y,
+                                      PixelInfo* pPixelInfo) = 0;
+
+protected:
+    ~IMemoryChunkImageControl() = default;
+};
+
+// OpenCL devices. All three answer PIXORA_E_OPENCL when OpenCL fails.
+class IOpenCLControl : public IMemoryChunkImageControl {
+public:
+    virtual HRESULT GetDeviceCount(uint32_t* pnDevCount) = 0;
+
+    // nCount is the room in pDevInfo. Records beyond the number of devices stay as they are.
+    virtual HRESULT GetDeviceInfo(uint32_t nCount, OclDevInfo* pDevInfo) = 0;
+
+    // Only nIndex is read. Holds for all engine objects of the process; ignored while PROPERTY_OPENCL is off.
+    virtual HRESULT SelectDevice(const OclDevInfo* pDevInfo) = 0;
+
+protected:
+    ~IOpenCLControl() = default;
+};
+
+// A task list that belongs to no picture and runs from one buffer into another.
+class IPixora : public IOpenCLControl {
+public:
+    virtual HRESULT RunAllTask(const BufferData* pInput, const BufferData* pOutput) = 0;
+    virtual HRESULT PushTask(const TrTaskInfo* pTaskInfo) = 0;
+    virtual HRESULT PopTask(TrTaskInfo* pTaskInfo) = 0;  // S_OK without an answer when the list is empty
+    virtual HRESULT EraseTask(uint32_t beginIndex, uint32_t endIndex) = 0;
+    virtual HRESULT ClearTask() = 0;
+    virtual HRESULT GetTask(uint32_t index, TrTaskInfo* pTaskInfo) = 0;  // E_FAIL beyond the list's end
+    virtual HRESULT AddEffectInfo(const EffectInfo* pEffectInfo) = 0;    // E_NOTIMPL
+    virtual HRESULT ClearAllEffectInfo() = 0;                            // E_NOTIMPL
+
+protected:
+    ~IPixora() = default;
+};
+
+class IPixora2 : public IPixora {
+public:
+    using IPixora::Image_ClearEffectInfo;
+
+    // The type of the record belongs to its effectID, E_POINTER otherwise.
+    virtual HRESULT Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID,
+                                          const BaseMaskClearInfo* pMaskClearInfo) = 0;
+
+    // Where the face effects of the last render put the points of a face. nFaceID of the record stays.
+    virtual HRESULT Query_FinalFeaturePoints(int32_t lImageID, int32_t lBufferID, FaceFeaturePoints* pFPTs,
+                                             int32_t nFaceID) = 0;
+
+    // Where a point lay before the face effects moved it.
+    virtual HRESULT Query_OriginalFeaturePoint(int32_t nWidth, int32_t nHeight,
+                                               const OriginalFeaturePointQuery* pQOriFPtSetting) = 0;
+
+    // Gives back memory that lens blur keeps for the next render of this buffer.
+    virtual HRESULT ReleaseLensBlurBuffers(int32_t lImageID, int32_t lBufferID) = 0;
+
+    // Whether a picture edited with the first list of tasks looks the same with the second: S_OK if so,
+    // S_FALSE if not and for a null array. Only differences from version 7 on count.
+    virtual HRESULT CompareEffectVersion(const int32_t* nEffectID_Ori, const int32_t* nEffectVer_Ori,
+                                         int32_t nOri, const int32_t* nEffectID_New,
+                                         const int32_t* nEffectVer_New, int32_t nNew) = 0;
+
+    virtual HRESULT Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID,
+                                          TrTaskInfo* pTaskInfo) = 0;  // saturationSetting
+
+    // Noise, white balance, tone and saturation at once. White balance and tone are pushed on the way.
+    virtual HRESULT Detect_AutoSettings(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
+
+protected:
+    ~IPixora2() = default;
+};
+
+}  // namespace pixora

@@ -1,0 +1,51 @@
+#include "com/services.h"
+
+#include <cstdlib>
+
+#include "bridges/draxil_loader.h"
+#include "bridges/orvin_loader.h"
+#include "bridges/velmor_adapter.h"
+#include "runtime/async_pool.h"
+#include "runtime/retouch_config.h"
+#include "runtime/thread_pool_holder.h"
+
+namespace pixora {
+namespace {
+
+template <class Action>
+void ForEachHolder(Action action) {
+    action(g_ThreadPoolPtr);
+    action(g_AsyncThreadPoolPtr);
+    action(g_DraxilLoaderPtr);
+    action(g_OrvinLoaderPtr);
+    action(g_VelmorLoaderPtr);
+    action(g_RetouchConfigPtr);
+}
+
+// The only place that ends process-wide objects. A service may use those further down until its own end.
+void TearDown() {
+    g_RetouchConfigPtr.Destroy();
+    g_AsyncThreadPoolPtr.Destroy();
+    g_ThreadPoolPtr.Destroy();
+    g_VelmorLoaderPtr.Destroy();
+    g_OrvinLoaderPtr.Destroy();
+    g_DraxilLoaderPtr.Destroy();
+}
+
+[[maybe_unused]] const int s_nRegistered = std::atexit(TearDown);
+
+}  // namespace
+
+void AcquireServices(int64_t owner) {
+    ForEachHolder([owner](auto& holder) { holder.Acquire(owner); });
+}
+
+void BindServices(int64_t owner) {
+    ForEachHolder([owner](auto& holder) { holder.Bind(owner); });
+}
+
+void ReleaseServices(int64_t owner) {
+    ForEachHolder([owner](auto& holder) { holder.Release(owner); });
+}
+
+}  // namespace pixora

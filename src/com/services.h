@@ -1,0 +1,17 @@
+// The services that an engine object owns and that code below it finds through their holders.
+#pragma once
+
+#include <cstdint>
+
+namespace pixora {
+
+// Makes the engine object's services and binds the calling thread to them. The owner is the object's address.
+void AcquireServices(int64_t owner);
+
+// Lets the calling thread work with the services of this engine object from now on.
+void BindServices(int64_t owner);
+
+// Gives the engine object's services up. They end here unless another thread still uses them.
+void ReleaseServices(int64_t owner);
+
+}  // namespace pixora
