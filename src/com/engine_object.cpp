@@ -1,6 +1,26 @@
 #include "com/engine_object.h"
 
+#include "com/services.h"
+#include "pipeline/master_image.h"
+
 namespace pixora {
+
+CPixora::CPixora(IUnknown* pOuter) : CUnknown(pOuter) {
+    m_fnReadRegistry();
+    const HostCall call(__func__);
+    call.LogEntry();
+    AcquireServices(ServiceOwner());
+    m_fnApplyRegistry();
+    call.LogEnd();
+}
+
+CPixora::~CPixora() {
+    const HostCall call(__func__);
+    call.LogEntry();
+    m_mapImage.clear();
+    ReleaseServices(ServiceOwner());
+    call.LogEnd();
+}
 
 HRESULT CPixora::InnerQueryInterface(const GUID& riid, void** ppv) {
     if (riid == IID_IPixora || riid == IID_IPixora2)

@@ -1,15 +1,28 @@
 #pragma once
 
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+
+#include "com/host_call.h"
 #include "com/unknown.h"
+#include "pipeline/image_property.h"
 #include "pixora/engine.h"
 #include "pixora/selection_tool.h"
+#include "runtime/sync.h"
+#include "tasks/task_manager.h"
 
 namespace pixora {
+
+class CImage;
+class CMasterImage;
 
 // The engine object: what a host holds and calls.
 class CPixora final : public CUnknown, public ISelectionTool, public IPixora2 {
 public:
     static CUnknown* CreateInstance(IUnknown* pOuter) { return new CPixora(pOuter); }
+    ~CPixora() override;
 
     HRESULT InnerQueryInterface(const GUID& riid, void** ppv) override;
 
@@ -253,7 +266,51 @@ public:
                                  const BufferData* pOutput) override;
 
 private:
-    explicit CPixora(IUnknown* pOuter) : CUnknown(pOuter) {}
+    explicit CPixora(IUnknown* pOuter);
+
+    // The name under which code below finds this object's services.
+    int64_t ServiceOwner() const { return reinterpret_cast<int64_t>(this); }
+
+    // ---- Configuration ----
+
+    static void m_fnReadRegistry();
+    void m_fnApplyRegistry();
+    void m_fnSetProperty(int32_t nPropertyID, int32_t nValue);
+    void m_fnApplyProperties();
+    HRESULT m_fnSetThreadAffinity(uint32_t nMask);
+    HRESULT m_fnSetMaxThreads(int32_t nCount);
+
+    // ---- Images ----
+
+    template <class Buffer>
+    HRESULT m_fnSetImage(const HostCall& call, int32_t lImageID, const Buffer* pBufferData, float fScale);
+    template <class Buffer>
+    HRESULT m_fnRegisterRatio(const HostCall& call, int32_t lImageID, int32_t lBufferID, float fRatio,
+                              const Buffer* pRatioBuffer);
+
+    // Null for unknown identifiers.
+    std::shared_ptr<CMasterImage> m_fnFindImage(int32_t lImageID);
+    std::shared_ptr<CImage> m_fnFindBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID);
+
+    // ---- Tasks ----
+
+    // Checks the host's record and translates it. S_FALSE: this engine does not know the task.
+    HRESULT m_fnSourceFilter(const TrTaskInfo& info, TaskList& vecPtrTaskInfos, TaskList& vecPtrInfoTasks);
+
+    template <class Take>
+    HRESULT m_fnAnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take take);
+
+    CEffectHandler m_EffectHandler;  // must outlive the images
+
+    CriticalSectionObj m_csLock;  // held while images are registered, rendered and released
+    std::mutex m_csConfig;        // held while a property reaches all images
+
+    std::mutex m_csState;  // guards all below; held only to look up or change them
+    std::map<int32_t, std::shared_ptr<CMasterImage>> m_mapImage;
+    PropertyBlock m_PropertyBlock = kInitialProperties;
+    int32_t m_bInPlaceEffect = 0;
+    CTaskManager m_TaskManager;  // the tasks that belong to no image
+    std::set<std::shared_ptr<CBaseTaskInfo>> m_settingsOfHost;
 };
 
 }  // namespace pixora

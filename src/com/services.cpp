@@ -36,8 +36,11 @@ void TearDown() {
 
 }  // namespace
 
-void AcquireServices(int64_t owner) {
+void AcquireServices(int64_t owner) try {
     ForEachHolder([owner](auto& holder) { holder.Acquire(owner); });
+} catch (...) {
+    ReleaseServices(owner);
+    throw;
 }
 
 void BindServices(int64_t owner) {

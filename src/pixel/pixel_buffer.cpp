@@ -1,6 +1,7 @@
 #include "pixel/pixel_buffer.h"
 
 #include "runtime/check.h"
+#include "runtime/copy_plane.h"
 
 namespace pixora {
 namespace {
@@ -25,7 +26,18 @@ HRESULT Create(int32_t width, int32_t height, int32_t stride, int32_t depth, int
     return S_OK;
 }
 
+bool HasUsableRegion(const PixelBuffer& pixelBuffer) {
+    return !pixelBuffer.rectROI.IsEmpty() && Contains(pixelBuffer.Rect(), pixelBuffer.rectROI);
+}
+
 }  // namespace
+
+HRESULT GetBytesPerPixel(PixelFormat ePixelFormat, int32_t& nBytes) {
+    const int32_t bytes = PixelLayoutOf(ePixelFormat).BytesPerPixel();
+    if (!bytes) return E_NOTIMPL;
+    nBytes = bytes;
+    return S_OK;
+}
 
 HRESULT CreatePixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
                           int32_t nChannelBoundary, OwnedPixelBuffer& pixelBufferOut, int32_t nChannel) {
@@ -36,6 +48,39 @@ HRESULT CreateIntPixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, i
                              int32_t nChannelBoundary, OwnedIntPixelBuffer& pixelBufferOut,
                              int32_t nChannel) {
     return Create(nWidth, nHeight, nStride, nColorDepth, nChannelBoundary, pixelBufferOut, nChannel);
+}
+
+HRESULT CopyPixelBuffer(const PixelBuffer& pixelBufferIn, OwnedPixelBuffer& pixelBufferOut) {
+    if (!pixelBufferIn.pBuffer) return E_INVALIDARG;
+    CHECK_HR(CreatePixelBuffer(pixelBufferIn.nWidth, pixelBufferIn.nHeight, pixelBufferIn.nStride,
+                               pixelBufferIn.nColorDepth, pixelBufferIn.nChannelBoundary, pixelBufferOut,
+                               pixelBufferIn.nChannel));
+    uint16_t* const samples = pixelBufferOut.pBuffer;
+    static_cast<PixelBuffer&>(pixelBufferOut) = pixelBufferIn;
+    pixelBufferOut.pBuffer = samples;
+    return CopyPlane<uint16_t>(pixelBufferIn.View(), pixelBufferOut.View());
+}
+
+HRESULT GetSubPixelBuffer(const PixelBuffer& pixelBuffer, PixelBuffer& view) {
+    if (!pixelBuffer.pBuffer) return E_INVALIDARG;
+    view = HasUsableRegion(pixelBuffer) ? pixelBuffer.Sub(pixelBuffer.rectROI) : pixelBuffer;
+    return S_OK;
+}
+
+HRESULT GetSubPixelBufferPair(const PixelBuffer& pixelBufferIn, const PixelBuffer& pixelBufferOut,
+                              PixelBuffer& viewIn, PixelBuffer& viewOut) {
+    if (!pixelBufferIn.pBuffer || !pixelBufferOut.pBuffer ||
+        !Contains(pixelBufferOut.Rect(), pixelBufferIn.Rect()))
+        return E_INVALIDARG;
+    const PixelBuffer in = pixelBufferIn, out = pixelBufferOut;  // a view may be the buffer it looks at
+    viewIn = in;
+    viewOut = out;
+    if (!HasUsableRegion(in)) return S_OK;
+    CHECK_HR(CopyPlane<uint16_t>(in.View(), out.View()));
+    viewIn = viewOut = in.Sub(in.rectROI);
+    viewOut.pBuffer = out.At(in.rectROI.left, in.rectROI.top);
+    viewOut.nStride = out.nStride;
+    return S_OK;
 }
 
 }  // namespace pixora

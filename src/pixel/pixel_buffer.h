@@ -11,6 +11,28 @@
 
 namespace pixora {
 
+struct PixelLayout {
+    int32_t nChannel = 0;
+    int32_t nSampleBytes = 0;
+
+    constexpr int32_t BytesPerPixel() const { return nChannel * nSampleBytes; }
+};
+
+// All zero for an unknown format.
+constexpr PixelLayout PixelLayoutOf(PixelFormat format) {
+    constexpr PixelLayout kLayouts[] = {{3, 1}, {3, 2}, {4, 1}, {4, 2}, {1, 1}, {1, 2}};
+    return format >= PF_BGR24 && format <= PF_GRAY16 ? kLayouts[format] : PixelLayout{};
+}
+
+// E_NOTIMPL for an unknown format.
+HRESULT GetBytesPerPixel(PixelFormat ePixelFormat, int32_t& nBytes);
+
+// True for an empty rectangle too, as long as it is not turned inside out.
+constexpr bool Contains(const MVRECT& area, const MVRECT& rect) {
+    return area.left <= rect.left && rect.left <= rect.right && rect.right <= area.right &&
+           area.top <= rect.top && rect.top <= rect.bottom && rect.bottom <= area.bottom;
+}
+
 // What every engine reads and writes: rows of samples, four a pixel (blue, green, red, alpha) in pictures and
 // one in planes and masks. It only looks at memory: a copy looks at the same samples, and nothing is freed
 // with it.
@@ -74,5 +96,19 @@ HRESULT CreatePixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int3
 HRESULT CreateIntPixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
                              int32_t nChannelBoundary, OwnedIntPixelBuffer& pixelBufferOut,
                              int32_t nChannel = 1);
+
+// Gives the output samples of its own that equal those of the input, and the input's whole header.
+// E_INVALIDARG for an input without samples.
+HRESULT CopyPixelBuffer(const PixelBuffer& pixelBufferIn, OwnedPixelBuffer& pixelBufferOut);
+
+// A view of the buffer's rectROI; of the whole buffer where that is empty or reaches outside. E_INVALIDARG
+// for a buffer without samples.
+HRESULT GetSubPixelBuffer(const PixelBuffer& pixelBuffer, PixelBuffer& view);
+
+// Copies all samples of the input to the output, then gives views of both through the input's rectROI. Where
+// that is empty or reaches outside, the views show the whole buffers and no samples are copied. E_INVALIDARG
+// for a buffer without samples or an output smaller than the input.
+HRESULT GetSubPixelBufferPair(const PixelBuffer& pixelBufferIn, const PixelBuffer& pixelBufferOut,
+                              PixelBuffer& viewIn, PixelBuffer& viewOut);
 
 }  // namespace pixora

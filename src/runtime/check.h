@@ -30,6 +30,15 @@ inline HRESULT LogResult(HRESULT hr, const char* call) {
         }                                                           \
     } while (0)
 
+// In functions that answer something else than a result.
+#define CHECK_PTR_EX(p, answer)                                   \
+    do {                                                          \
+        if (!(p)) [[unlikely]] {                                  \
+            DbgLog("[Assert][_ChkPtrRtnEx_] %s is nullptr!", #p); \
+            return answer;                                        \
+        }                                                         \
+    } while (0)
+
 // For memory that was just asked for.
 #define CHECK_ALLOC(p)                                                  \
     do {                                                                \

@@ -1,0 +1,88 @@
+// The work of Resize/linear, Resize/lanczos, Sample/bilinear and Transform/srgb8_to_romm, done by OpenCV and
+// Little CMS on eight threads. `best_ms` is the fastest run.
+#include <benchmark/benchmark.h>
+#include <lcms2.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdint>
+#include <opencv2/core.hpp>
+#include <opencv2/imgproc.hpp>
+#include <thread>
+#include <vector>
+
+namespace {
+
+constexpr int kThreads = 8;
+
+template <class F>
+void Measure(benchmark::State& state, F run) {
+    cv::setNumThreads(kThreads);
+    double best = 1e9;
+    for (auto _ : state) {
+        const auto start = std::chrono::steady_clock::now();
+        run();
+        const double seconds =
+            std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        state.SetIterationTime(seconds);
+        best = std::min(best, seconds);
+    }
+    state.counters["best_ms"] = best * 1e3;
+}
+
+cv::Mat Noise(int width, int height) {
+    cv::Mat picture(height, width, CV_16UC4);
+    cv::randu(picture, 0, 65536);
+    return picture;
+}
+
+void Resize(benchmark::State& state, int interpolation) {
+    const cv::Mat source = Noise(4000, 3000);
+    cv::Mat destination(1110, 1480, CV_16UC4);
+    Measure(state, [&] { cv::resize(source, destination, destination.size(), 0, 0, interpolation); });
+}
+BENCHMARK_CAPTURE(Resize, linear, cv::INTER_LINEAR)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(Resize, lanczos, cv::INTER_LANCZOS4)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void Rotate(benchmark::State& state) {
+    const cv::Mat source = Noise(6000, 4000);
+    cv::Mat destination(2200, 3000, CV_16UC4);
+    const cv::Mat turn = (cv::Mat_<double>(2, 3) << 0.992546, -0.121869, 200, 0.121869, 0.992546, 100);
+    Measure(state, [&] {
+        cv::warpAffine(source, destination, turn, destination.size(),
+                       cv::INTER_LINEAR | cv::WARP_INVERSE_MAP);
+    });
+}
+BENCHMARK(Rotate)->Name("Sample/bilinear")->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// 12 megapixels of 8-bit sRGB into linear 16-bit ProPhoto.
+void Transform(benchmark::State& state) {
+    constexpr size_t kPixels = 12'000'000;
+    const cmsCIExyY white{0.3457, 0.3585, 1};
+    const cmsCIExyYTRIPLE primaries{{0.7347, 0.2653, 1}, {0.1596, 0.8404, 1}, {0.0366, 0.0001, 1}};
+    cmsToneCurve* line = cmsBuildGamma(nullptr, 1.0);
+    cmsToneCurve* const lines[] = {line, line, line};
+    const cmsHPROFILE from = cmsCreate_sRGBProfile();
+    const cmsHPROFILE to = cmsCreateRGBProfile(&white, &primaries, lines);
+    const cmsHTRANSFORM transform = cmsCreateTransform(from, TYPE_BGRA_8, to, TYPE_BGRA_16,
+                                                       INTENT_RELATIVE_COLORIMETRIC, cmsFLAGS_NOCACHE);
+    std::vector<uint8_t> source(4 * kPixels);
+    std::vector<uint16_t> destination(4 * kPixels);
+    for (size_t i = 0; i < source.size(); ++i) source[i] = static_cast<uint8_t>(i * 2654435761u >> 24);
+    Measure(state, [&] {
+        std::vector<std::jthread> threads;
+        for (size_t i = 0; i < kThreads; ++i) {
+            threads.emplace_back([&, i] {
+                constexpr size_t kShare = kPixels / kThreads;
+                cmsDoTransform(transform, &source[4 * kShare * i], &destination[4 * kShare * i], kShare);
+            });
+        }
+    });
+    cmsDeleteTransform(transform);
+    cmsCloseProfile(to);
+    cmsCloseProfile(from);
+    cmsFreeToneCurve(line);
+}
+BENCHMARK(Transform)->Name("Transform/srgb8_to_romm")->UseManualTime()->Unit(benchmark::kMillisecond);
+
+}  // namespace

@@ -1,0 +1,119 @@
+// The pictures that a host has set, and their buffers.
+#include <utility>
+
+#include "com/engine_object.h"
+#include "com/host_checks.h"
+#include "com/services.h"
+#include "pipeline/master_image.h"
+#include "runtime/check.h"
+
+namespace pixora {
+
+std::shared_ptr<CMasterImage> CPixora::m_fnFindImage(int32_t lImageID) {
+    const std::lock_guard lock(m_csState);
+    const auto found = m_mapImage.find(lImageID);
+    return found == m_mapImage.end() ? nullptr : found->second;
+}
+
+std::shared_ptr<CImage> CPixora::m_fnFindBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID) {
+    const auto pMasterImage = m_fnFindImage(lImageID);
+    if (!pMasterImage) return nullptr;
+    auto pImage = pMasterImage->GetImage(lBufferID);
+    if (!pImage) DbgLog("%s ID: (%d) Buffer ID: (%d) fail..", call.Method(), lImageID, lBufferID);
+    return pImage;
+}
+
+template <class Buffer>
+HRESULT CPixora::m_fnSetImage(const HostCall& call, int32_t lImageID, const Buffer* pBufferData,
+                              float fScale) {
+    return call.Run([&]() -> HRESULT {
+        CHECK_PTR(pBufferData);
+        CHECK_HR(CheckRecord(*pBufferData));
+        if (!IsScale(fScale)) return E_INVALIDARG;
+        const std::lock_guard engineLock(m_csLock);
+        if (m_fnFindImage(lImageID)) return E_INVALIDARG;
+        BindServices(ServiceOwner());
+        DbgLog("Set image scale ratio, fscale = %+.6f", fScale);
+
+        // A property that changes meanwhile reaches the image either here or through the map.
+        const std::lock_guard lock(m_csState);
+        m_mapImage[lImageID] = std::make_shared<CMasterImage>(
+            ImageProperty{*pBufferData, fScale, lImageID, m_PropertyBlock, &m_EffectHandler});
+        return S_OK;
+    });
+}
+
+HRESULT CPixora::SetImage(int32_t lImageID, const BufferData* pBufferData, const float& fScale) {
+    return m_fnSetImage(HostCall(__func__, lImageID), lImageID, pBufferData, fScale);
+}
+
+HRESULT CPixora::SetImageChunk(int32_t lImageID, const BufferDataChunk* pBufferData, const float& fScale) {
+    return m_fnSetImage(HostCall(__func__, lImageID), lImageID, pBufferData, fScale);
+}
+
+template <class Buffer>
+HRESULT CPixora::m_fnRegisterRatio(const HostCall& call, int32_t lImageID, int32_t lBufferID, float fRatio,
+                                   const Buffer* pRatioBuffer) {
+    return call.Run([&]() -> HRESULT {
+        CHECK_PTR(pRatioBuffer);
+        CHECK_HR(CheckRecord(*pRatioBuffer));
+        BindServices(ServiceOwner());
+        const std::lock_guard engineLock(m_csLock);
+        const auto pMasterImage = m_fnFindImage(lImageID);
+        if (!pMasterImage) {
+            DbgLog("RegisterImageRatio image fail, cannot find image (%d)!", lImageID);
+            return E_INVALIDARG;
+        }
+        CHECK_HR(pMasterImage->RegisterRatio(lBufferID, fRatio, *pRatioBuffer));
+        return S_OK;
+    });
+}
+
+HRESULT CPixora::RegisterImageRatio(int32_t lImageID, int32_t lBufferID, float fRatio,
+                                    const BufferData* pRatioBuffer) {
+    return m_fnRegisterRatio(HostCall(__func__, lImageID, lBufferID), lImageID, lBufferID, fRatio,
+                             pRatioBuffer);
+}
+
+HRESULT CPixora::RegisterImageRatioChunk(int32_t lImageID, int32_t lBufferID, float fRatio,
+                                         const BufferDataChunk* pRatioBuffer) {
+    return m_fnRegisterRatio(HostCall(__func__, lImageID, lBufferID), lImageID, lBufferID, fRatio,
+                             pRatioBuffer);
+}
+
+HRESULT CPixora::UnregisterImageRatio(int32_t lImageID, int32_t lBufferID) {
+    return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
+        const std::lock_guard engineLock(m_csLock);
+        const auto pMasterImage = m_fnFindImage(lImageID);
+        if (!pMasterImage) {
+            DbgLog("UnregisterImageRatio image fail, cannot find image (%d)!", lImageID);
+            return E_INVALIDARG;
+        }
+        CHECK_HR(pMasterImage->UnregisterRatio(lBufferID));
+        return S_OK;
+    });
+}
+
+HRESULT CPixora::ReleaseImage(int32_t lImageID) {
+    return HostCall(__func__, lImageID).Run([&]() -> HRESULT {
+        const std::lock_guard engineLock(m_csLock);
+        decltype(m_mapImage)::node_type released;  // ends before the engine lock is given back
+        const std::lock_guard lock(m_csState);
+        released = m_mapImage.extract(lImageID);
+        if (!released.empty()) return S_OK;
+        DbgLog("Release image fail, cannot find image (0x%.8x)!", static_cast<uint32_t>(lImageID));
+        return E_INVALIDARG;
+    });
+}
+
+HRESULT CPixora::ReleaseAllImage() {
+    return HostCall(__func__).Run([&]() -> HRESULT {
+        const std::lock_guard engineLock(m_csLock);
+        decltype(m_mapImage) released;
+        const std::lock_guard lock(m_csState);
+        released.swap(m_mapImage);
+        return S_OK;
+    });
+}
+
+}  // namespace pixora

@@ -1,0 +1,203 @@
+// Edits and renders: the task lists of image buffers, and the one that belongs to no image.
+#include <cmath>
+
+#include "com/engine_object.h"
+#include "com/host_checks.h"
+#include "com/services.h"
+#include "com/task_translation.h"
+#include "pipeline/master_image.h"
+#include "runtime/check.h"
+#include "runtime/configuration.h"
+#include "runtime/performance_center.h"
+
+namespace pixora {
+namespace {
+
+// Files the times that are taken meanwhile under an image buffer.
+class PerformanceRun {
+public:
+    PerformanceRun(int32_t lImageID, int32_t lBufferID) : m_bEnabled(s_lEnablePerf) {
+        if (m_bEnabled) g_PerformanceCenter.Begin(lImageID, lBufferID);
+    }
+    ~PerformanceRun() {
+        if (m_bEnabled) g_PerformanceCenter.End();
+    }
+    PerformanceRun(const PerformanceRun&) = delete;
+    PerformanceRun& operator=(const PerformanceRun&) = delete;
+
+private:
+    const bool m_bEnabled;
+};
+
+// Records of these tasks point to tables that belong to the setting.
+bool HasTableForHost(const CBaseTaskInfo& task) {
+    return task.eTaskID == TASK_TONE_CURVE || task.eTaskID == TASK_TONE_CURVE_RGB ||
+           task.eTaskID == TASK_CAMERA_CORRECT;
+}
+
+}  // namespace
+
+HRESULT CPixora::m_fnSourceFilter(const TrTaskInfo& info, TaskList& vecPtrTaskInfos,
+                                  TaskList& vecPtrInfoTasks) {
+    CHECK_HR(CheckRecord(info));
+    std::unique_lock lock(m_csState);
+    const ProcessMode eProcessMode = m_PropertyBlock[RUN_VIDEO_MODE] ? PROCESS_VIDEO : PROCESS_NORMAL;
+    lock.unlock();
+    return TranslateTask(info, eProcessMode, vecPtrTaskInfos, vecPtrInfoTasks);
+}
+
+// ---- Renders ----
+
+HRESULT CPixora::Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) {
+    const HostCall call(__func__, lImageID, lBufferID);
+    return call.Run([&]() -> HRESULT {
+        const std::lock_guard engineLock(m_csLock);
+        BindServices(ServiceOwner());
+        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
+        if (!pImage) return E_INVALIDARG;
+        CHECK_HR(pImage->StartRunAllTask());
+        const PerformanceRun performance(lImageID, lBufferID);
+        g_PerformanceCenter.Flush();
+        return S_OK;
+    });
+}
+
+HRESULT CPixora::Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) {
+    const HostCall call(__func__, lImageID, lBufferID);
+    return call.Run([&]() -> HRESULT {
+        if (!std::isfinite(region.angle)) return E_INVALIDARG;
+        const std::lock_guard engineLock(m_csLock);
+        const auto pMasterImage = m_fnFindImage(lImageID);
+        if (!pMasterImage) return E_INVALIDARG;
+        const PerformanceRun performance(lImageID, lBufferID);
+        const HRESULT hr = LOG_HR(pMasterImage->RunAllTask(lBufferID, region));
+        if (FAILED(hr)) call.LogEnd();
+        return hr;
+    });
+}
+
+HRESULT CPixora::Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) {
+    return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
+        const auto pMasterImage = m_fnFindImage(lImageID);
+        if (!pMasterImage) return E_INVALIDARG;
+        CHECK_HR(pMasterImage->CancelRunAllTask(lBufferID));
+        return S_OK;
+    });
+}
+
+// ---- The task list of an image buffer ----
+
+HRESULT CPixora::Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTaskInfo* pTaskInfo) {
+    const HostCall call(__func__, lImageID, lBufferID);
+    return call.Run([&]() -> HRESULT {
+        CHECK_PTR(pTaskInfo);
+        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
+        if (!pImage) return E_INVALIDARG;
+        TaskList vecPtrTaskInfos, vecPtrInfoTasks;
+        CHECK_HR(m_fnSourceFilter(*pTaskInfo, vecPtrTaskInfos, vecPtrInfoTasks));
+        CHECK_HR(pImage->PushTasks(vecPtrTaskInfos, vecPtrInfoTasks));
+        return S_OK;
+    });
+}
+
+HRESULT CPixora::Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
+    const HostCall call(__func__);
+    return call.Run([&]() -> HRESULT {
+        CHECK_PTR(pTaskInfo);
+        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
+        if (!pImage) return E_INVALIDARG;
+        std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
+        CHECK_HR(pImage->PopTask(ptrTaskInfo));
+        if (ptrTaskInfo) CHECK_HR(ptrTaskInfo->GetTrTaskInfo(*pTaskInfo));
+        return S_OK;
+    });
+}
+
+HRESULT CPixora::Image_GetTask(int32_t lImageID, int32_t lBufferID, uint32_t index, TrTaskInfo* pTaskInfo) {
+    const HostCall call(__func__);
+    return call.Run([&]() -> HRESULT {
+        CHECK_PTR(pTaskInfo);
+        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
+        if (!pImage) return E_INVALIDARG;
+        std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
+        CHECK_HR(pImage->GetTask(index, ptrTaskInfo));
+        CHECK_HR(ptrTaskInfo->GetTrTaskInfo(*pTaskInfo));
+        return S_OK;
+    });
+}
+
+HRESULT CPixora::Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t beginIndex,
+                                 uint32_t endIndex) {
+    const HostCall call(__func__);
+    return call.Run([&]() -> HRESULT {
+        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
+        if (!pImage) return E_INVALIDARG;
+        CHECK_HR(pImage->EraseTask(beginIndex, endIndex));
+        return S_OK;
+    });
+}
+
+HRESULT CPixora::Image_ClearTask(int32_t lImageID, int32_t lBufferID) {
+    const HostCall call(__func__, lImageID, lBufferID);
+    return call.Run([&]() -> HRESULT {
+        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
+        if (!pImage) return E_INVALIDARG;
+        CHECK_HR(pImage->ClearTask());
+        return S_OK;
+    });
+}
+
+// ---- The task list that belongs to no image. Equal tasks pile up in it. ----
+
+HRESULT CPixora::PushTask(const TrTaskInfo* pTaskInfo) {
+    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+        CHECK_PTR(pTaskInfo);
+        TaskList vecPtrTaskInfos, vecPtrInfoTasks;
+        const HRESULT hr = m_fnSourceFilter(*pTaskInfo, vecPtrTaskInfos, vecPtrInfoTasks);
+        if (hr != S_OK) return hr == S_FALSE ? E_INVALIDARG : hr;
+        const std::lock_guard lock(m_csState);
+        for (auto& ptrTaskInfo : vecPtrTaskInfos) CHECK_HR(m_TaskManager.AddTask(std::move(ptrTaskInfo)));
+        return S_OK;
+    });
+}
+
+// take(task) finds the task in the list.
+template <class Take>
+HRESULT CPixora::m_fnAnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take take) {
+    return call.RunToEnd([&]() -> HRESULT {
+        CHECK_PTR(pTaskInfo);
+        std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
+        {
+            const std::lock_guard lock(m_csState);
+            CHECK_HR(take(ptrTaskInfo));
+            if (ptrTaskInfo && HasTableForHost(*ptrTaskInfo)) m_settingsOfHost.insert(ptrTaskInfo);
+        }
+        return ptrTaskInfo ? ptrTaskInfo->GetTrTaskInfo(*pTaskInfo) : S_OK;
+    });
+}
+
+HRESULT CPixora::PopTask(TrTaskInfo* pTaskInfo) {
+    return m_fnAnswerTask(HostCall(__func__), pTaskInfo,
+                          [&](auto& ptrTaskInfo) { return m_TaskManager.PopTask(ptrTaskInfo); });
+}
+
+HRESULT CPixora::GetTask(uint32_t index, TrTaskInfo* pTaskInfo) {
+    return m_fnAnswerTask(HostCall(__func__), pTaskInfo,
+                          [&](auto& ptrTaskInfo) { return m_TaskManager.GetTask(index, ptrTaskInfo); });
+}
+
+HRESULT CPixora::EraseTask(uint32_t beginIndex, uint32_t endIndex) {
+    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+        const std::lock_guard lock(m_csState);
+        return m_TaskManager.EraseTask(beginIndex, endIndex);
+    });
+}
+
+HRESULT CPixora::ClearTask() {
+    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+        const std::lock_guard lock(m_csState);
+        return m_TaskManager.ClearTask();
+    });
+}
+
+}  // namespace pixora

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstdint>
+
+#include "runtime/check.h"
+#include "runtime/guarded.h"
+
+namespace pixora {
+
+// What the engine object does around each method that a host calls: it logs where the method begins and ends,
+// and lets no exception out. The method is named by its __func__, followed by the identifiers of the picture
+// and buffer where the log shall name them.
+class HostCall {
+public:
+    explicit HostCall(const char* szMethod) : m_szMethod(szMethod) {}
+    HostCall(const char* szMethod, int32_t lImageID)
+        : m_szMethod(szMethod), m_nIDs(1), m_lImageID(lImageID) {}
+    HostCall(const char* szMethod, int32_t lImageID, int32_t lBufferID)
+        : m_szMethod(szMethod), m_nIDs(2), m_lImageID(lImageID), m_lBufferID(lBufferID) {}
+
+    // A method that fails has no end in the log, unless it calls LogEnd itself.
+    template <class Work>
+    HRESULT Run(Work work) const {
+        LogEntry();
+        const HRESULT hr = Guarded(work);
+        if (!FAILED(hr)) LogEnd();
+        return hr;
+    }
+
+    // For methods that do not stop at a failure.
+    template <class Work>
+    HRESULT RunToEnd(Work work) const {
+        LogEntry();
+        const HRESULT hr = LOG_HR(Guarded(work));
+        LogEnd();
+        return hr;
+    }
+
+    void LogEntry() const { Log("() entry"); }
+    void LogEnd() const { Log("() end"); }
+    const char* Method() const { return m_szMethod; }
+
+private:
+    void Log(const char* szStep) const {
+        if (m_nIDs == 0) DbgLog("INTERFACE: CPixora::%s%s", m_szMethod, szStep);
+        if (m_nIDs == 1) DbgLog("INTERFACE: CPixora::%s%s id: (%d)", m_szMethod, szStep, m_lImageID);
+        if (m_nIDs == 2) {
+            DbgLog("INTERFACE: CPixora::%s%s id: (%d) buffer: (%d)", m_szMethod, szStep, m_lImageID,
+                   m_lBufferID);
+        }
+    }
+
+    const char* const m_szMethod;
+    const int32_t m_nIDs = 0;
+    const int32_t m_lImageID = 0;
+    const int32_t m_lBufferID = 0;
+};
+
+}  // namespace pixora

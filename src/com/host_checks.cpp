@@ -1,0 +1,165 @@
+#include "com/host_checks.h"
+
+#include <algorithm>
+
+#include "effects/tone/camera_correction.h"
+#include "runtime/check.h"
+#include "tasks/setting.h"
+
+namespace pixora {
+
+namespace {
+
+bool IsFinite(double value) {
+    return std::isfinite(value);
+}
+bool IsFinite(const FeaturePoint& point) {
+    return IsFinite(point.x) && IsFinite(point.y);
+}
+template <size_t n>
+bool IsFinite(const FeaturePoint (&points)[n]) {
+    return std::all_of(points, points + n, [](const FeaturePoint& point) { return IsFinite(point); });
+}
+template <class... Field>
+bool AreFinite(const Field&... fields) {
+    return (IsFinite(fields) && ...);
+}
+
+HRESULT Require(bool bValid) {
+    return bValid ? S_OK : E_INVALIDARG;
+}
+
+HRESULT CheckArray(const void* pArray, int32_t nCount) {
+    return pArray || nCount <= 0 ? S_OK : E_POINTER;
+}
+
+HRESULT CheckCurve(const ChannelSetting& curve) {
+    return Require(IsWithin(curve.nMaxValue, 1, 65535));
+}
+
+HRESULT CheckFaces(const FaceEffectSetting& faces) {
+    return CheckArray(faces.pArray, faces.nArraySize);
+}
+
+HRESULT CheckLayout(const BufferLayout& buffer) {
+    if (buffer.nWidth < 1 || buffer.nHeight < 1) return E_INVALIDARG;
+    if (!IsWithin(buffer.ePixelFormat, PF_BGR24, PF_GRAY16)) return E_INVALIDARG;
+    const int64_t nRowBytes = int64_t{buffer.nWidth} * PixelLayoutOf(buffer.ePixelFormat).BytesPerPixel();
+    return Require(buffer.nStride >= nRowBytes);
+}
+
+template <class Entry, class IsValid>
+HRESULT CheckEntries(const BaseMaskInfo& info, IsValid isValid) {
+    CHECK_HR(CheckArray(info.pMaskEntries, info.nMaskEntryCount));
+    const auto* pEntries = static_cast<const Entry*>(info.pMaskEntries);
+    return Require(std::all_of(pEntries, pEntries + std::max(info.nMaskEntryCount, 0), isValid));
+}
+
+HRESULT CheckMesh(const MeshData& mesh) {
+    constexpr int32_t kGrid = 1;  // all grid modes have this bit
+    const bool bGrid = mesh.eMeshMode & kGrid;
+    if (bGrid && !(IsWithin(mesh.nRows, 2, 4096) && IsWithin(mesh.nColumns, 2, 4096))) return E_INVALIDARG;
+    return CheckArray(mesh.pMeshPoints, mesh.nPointCount);
+}
+
+}  // namespace
+
+HRESULT CheckRecord(const TrTaskInfo& info) {
+    switch (info.eTaskID) {
+        case TASK_TONE_CURVE:
+            for (const ChannelSetting& curve : info.toneCurveSetting.channels) CHECK_HR(CheckCurve(curve));
+            return S_OK;
+        case TASK_TONE_CURVE_RGB:
+            return CheckCurve(info.toneCurveRGBSetting);
+        case TASK_CAMERA_CORRECT:
+            return Require(CountGridCells(info.cameraCorrectSetting) >= 0);
+        case TASK_EYE_ENLARGE:
+            return CheckFaces(info.eyeEnlargeSetting);
+        case TASK_FACE_THINNING:
+            return CheckFaces(info.faceThinningSetting);
+        case TASK_EYE_BAG_REMOVAL:
+            return CheckFaces(info.eyeBagRemovalSetting);
+        case TASK_HISTOGRAM:
+        case TASK_LEVEL_HISTOGRAM:
+        case TASK_LEVEL_RGB_HISTOGRAM:
+        case TASK_TONE_CURVE_HISTOGRAM:
+        case TASK_TONE_CURVE_RGB_HISTOGRAM:
+            CHECK_PTR(info.histogramSetting.pHistogramDist);
+            return S_OK;
+        default:
+            return S_OK;
+    }
+}
+
+HRESULT CheckRecord(const BufferData& buffer) {
+    return CheckLayout(buffer);
+}
+
+HRESULT CheckRecord(const BufferDataChunk& buffer) {
+    CHECK_HR(CheckLayout(buffer));
+    CHECK_PTR(buffer.ppBuffer);
+    return Require(std::all_of(buffer.ppBuffer, buffer.ppBuffer + buffer.nHeight,
+                               [](const uint8_t* pRow) { return pRow != nullptr; }));
+}
+
+HRESULT CheckRecord(const BaseMaskInfo& info) {
+    switch (info.effectID) {
+        case MASK_TYPE_BRUSH:
+            CHECK_HR(CheckArray(info.pBrushPoints, info.nBrushPointCount));
+            return CheckArray(info.pMaskEntries, info.nMaskEntryCount);
+        case MASK_TYPE_GRADIENT:
+            return CheckEntries<GradientInfo>(info,
+                                              [](const auto& e) { return AreFinite(e.fDistance, e.fAngle); });
+        case MASK_TYPE_SELECTION: {
+            CHECK_HR(CheckArray(info.pMaskEntries, info.nMaskEntryCount));
+            const auto* pEntries = static_cast<const SelectionMaskInfo*>(info.pMaskEntries);
+            for (int32_t i = 0; i < info.nMaskEntryCount; ++i)
+                CHECK_HR(CheckArray(pEntries[i].pRuns, pEntries[i].nRunCount));
+            return S_OK;
+        }
+        case MASK_TYPE_ELLIPSE:
+            return CheckEntries<EllipseInfo>(info,
+                                             [](const auto& e) { return AreFinite(e.dFeather, e.dAngle); });
+        case MASK_TYPE_CIRCLE_FOCUS:
+            return CheckEntries<CircleFocusInfo>(info, [](const auto& e) {
+                return AreFinite(e.fCenterX, e.fCenterY, e.fInnerRadius, e.fOuterRadius, e.fCircleParam);
+            });
+        case MASK_TYPE_LINEAR_FOCUS:
+            return CheckEntries<LinearFocusInfo>(info, [](const auto& e) {
+                return AreFinite(e.fCenterX, e.fCenterY, e.fLinearParam, e.fInnerDist, e.fOuterDist);
+            });
+        case MASK_TYPE_FEATURE_POINTS:
+            return CheckEntries<FaceFeaturePoints>(info, [](const auto& e) {
+                return AreFinite(e.lEye, e.rEye, e.nose, e.mouth, e.faceOutline);
+            });
+        case MASK_TYPE_WARP: {
+            const auto* pLiquifyInfo = dynamic_cast<const LiquifyMaskInfo*>(&info);
+            CHECK_PTR(pLiquifyInfo);
+            return CheckArray(pLiquifyInfo->liquifyData.pPoints, pLiquifyInfo->liquifyData.nCount);
+        }
+        case MASK_TYPE_MESH: {
+            const auto* pMeshInfo = dynamic_cast<const MeshDataInfo*>(&info);
+            CHECK_PTR(pMeshInfo);
+            return CheckMesh(pMeshInfo->meshData);
+        }
+        default:
+            return CheckArray(info.pMaskEntries, info.nMaskEntryCount);
+    }
+}
+
+HRESULT CheckRecord(const EffectInfo& info) {
+    if (info.effectID == TASK_BRUSH_LIST)
+        return CheckArray(info.brushPoints.pPoints, info.brushPoints.nCount);
+    if (info.effectID == TASK_SELECTION) return CheckArray(info.pRuns, info.nRunCount);
+    return S_OK;
+}
+
+HRESULT CheckRecord(const GradientEffectSetting& setting) {
+    return Require(IsWithin(setting.nCount, 1, 23));
+}
+
+HRESULT CheckRecord(const BrushEffectSetting& setting) {
+    return Require(IsWithin(setting.nCount, 1, 23));
+}
+
+}  // namespace pixora

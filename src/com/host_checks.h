@@ -1,0 +1,31 @@
+// What a record from the host must keep before anything is done with it. A missing array answers E_POINTER,
+// anything else that is wrong E_INVALIDARG. Behind these checks, code trusts its arguments.
+#pragma once
+
+#include <cmath>
+
+#include "pixel/host_rows.h"
+#include "pixora/masks.h"
+#include "pixora/task_info.h"
+
+namespace pixora {
+
+// Only what the record's task reads. The numbers are checked once they stand in settings.
+HRESULT CheckRecord(const TrTaskInfo& info);
+
+// Pixels may be missing, as a picture can be set before it is loaded.
+HRESULT CheckRecord(const BufferData& buffer);
+HRESULT CheckRecord(const BufferDataChunk& buffer);
+
+HRESULT CheckRecord(const BaseMaskInfo& info);
+HRESULT CheckRecord(const EffectInfo& info);
+HRESULT CheckRecord(const BrushPointList& points);
+
+HRESULT CheckRecord(const GradientEffectSetting& setting);
+HRESULT CheckRecord(const BrushEffectSetting& setting);
+
+inline bool IsScale(float fScale) {
+    return std::isfinite(fScale) && fScale > 0.0f;
+}
+
+}  // namespace pixora

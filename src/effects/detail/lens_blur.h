@@ -1,0 +1,52 @@
+#pragma once
+
+#include "tasks/setting.h"
+
+namespace pixora {
+
+// A blur as lenses make it. Its type decides which of the parameters count.
+template <class Self, class Base, TaskID kTask>
+struct LensBlurSetting : Setting<Self, Base, &TrTaskInfo::lensBlurMaskSetting, 31, kTask> {
+    LensBlurParams params;
+
+    static auto Bokeh(auto& r) { return std::tie(r.nStrength, r.mode, r.shape); }
+    static auto Radial(auto& r) { return std::tie(r.fInfo0, r.fInfo1, r.fStrength, r.fBlurDirection); }
+    static auto Type4(auto& r) { return std::tie(r.nValue, r.fValue); }
+
+    static auto Parameters(auto& r) {
+        return std::tuple_cat(std::tie(r.params.eBlurType, r.params.dAmount), Bokeh(r.params.settingBokeh),
+                              Radial(r.params.settingCircular), Radial(r.params.settingZoom),
+                              Type4(r.params.settingType4));
+    }
+
+    bool HasSameParameters(const Self& other) const {
+        const LensBlurParams &a = params, &b = other.params;
+        if (a.eBlurType != b.eBlurType) return false;
+        switch (a.eBlurType) {
+            case LENS_BLUR_MEAN:
+                return a.dAmount == b.dAmount;
+            case LENS_BLUR_BOKEH:
+                return Bokeh(a.settingBokeh) == Bokeh(b.settingBokeh);
+            case LENS_BLUR_CIRCULAR:
+                return Radial(a.settingCircular) == Radial(b.settingCircular);
+            case LENS_BLUR_ZOOM:
+                return Radial(a.settingZoom) == Radial(b.settingZoom);
+            case LENS_BLUR_TYPE4:
+                return Type4(a.settingType4) == Type4(b.settingType4);
+            default:
+                return true;
+        }
+    }
+};
+
+// The blur inside one mask.
+struct CMaskLensBlurSetting final
+    : LensBlurSetting<CMaskLensBlurSetting, CBaseMaskSettingArray, TASK_LENS_BLUR_MASK> {};
+
+// Prepares the blur from the whole picture.
+struct CMaskBlurInfoSetting final
+    : LensBlurSetting<CMaskBlurInfoSetting, CBaseEffectSetting, TASK_BLUR_INFO> {
+    HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
+};
+
+}  // namespace pixora

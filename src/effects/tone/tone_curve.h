@@ -1,0 +1,88 @@
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "tasks/setting.h"
+#include "tasks/shared_array.h"
+
+namespace pixora {
+
+// One curve for all channels: four regions and a free curve through points, or a finished table.
+struct CToneCurveRGBSetting final : Setting<CToneCurveRGBSetting, CBaseEffectSetting,
+                                            &TrTaskInfo::toneCurveRGBSetting, 9, TASK_TONE_CURVE_RGB> {
+    static constexpr int32_t kMaxPoints = 20;
+
+    int32_t nHighlights = 0;  // -100..100, as the three that follow
+    int32_t nLights = 0;
+    int32_t nDarks = 0;
+    int32_t nShadows = 0;
+    float fShadowSplit = 0.25f;      // 0.1..0.7; the three splits are strictly increasing
+    float fMiddleSplit = 0.5f;       // 0.2..0.8
+    float fHighlightSplit = 0.75f;   // 0.3..0.9
+    int32_t nMaxValue = 65535;       // largest index and value of the tables made from the curve
+    int32_t nPointCount = 0;         // 0..20
+    float fPointX[kMaxPoints] = {};  // 0..1, strictly increasing; 0 from nPointCount on
+    float fPointY[kMaxPoints] = {};  // 0..1
+
+    // The finished table, which counts in place of all the above unless it is empty. Its last index is also
+    // its largest value.
+    SharedArray<int32_t> pnManualMappingTable;
+
+    static auto Parameters(auto& r) {
+        return std::tie(r.nHighlights, r.nLights, r.nDarks, r.nShadows, r.fShadowSplit, r.fMiddleSplit,
+                        r.fHighlightSplit, r.nMaxValue, r.nPointCount, r.fPointX, r.fPointY);
+    }
+
+    void ReadRecord(const Record& record) {
+        Setting::ReadRecord(record);
+        nPointCount = std::clamp(nPointCount, 0, kMaxPoints);
+        std::fill(fPointX + nPointCount, std::end(fPointX), 0.0f);
+        std::fill(fPointY + nPointCount, std::end(fPointY), 0.0f);
+
+        const int32_t nBoundary = record.nManualBoundary;
+        const int32_t* pnTable = record.pnManualMappingTable;
+        if (record.bManual && pnTable && IsWithin(nBoundary, 1, 65535) && record.nManualCount > nBoundary) {
+            std::vector<int32_t> table(pnTable, pnTable + nBoundary + 1);
+            for (int32_t& nValue : table) nValue = std::clamp(nValue, 0, nBoundary);
+            pnManualMappingTable = SharedArray(std::move(table));
+        }
+    }
+
+    void WriteRecord(Record& record) const {
+        Setting::WriteRecord(record);
+        record.bManual = !pnManualMappingTable.empty();
+        record.nManualCount = static_cast<int32_t>(pnManualMappingTable.size());
+        record.nManualBoundary = record.bManual ? record.nManualCount - 1 : 0;
+        record.pnManualMappingTable = pnManualMappingTable.data();
+    }
+
+    // A curve with a finished table is never the same as another one.
+    bool HasSameParameters(const CToneCurveRGBSetting& other) const {
+        return pnManualMappingTable.empty() && other.pnManualMappingTable.empty() &&
+               Setting::HasSameParameters(other);
+    }
+};
+
+// One curve for each channel.
+struct CToneCurveSetting final
+    : Setting<CToneCurveSetting, CBaseEffectSetting, &TrTaskInfo::toneCurveSetting, 8, TASK_TONE_CURVE> {
+    CToneCurveRGBSetting ChannelSetting[3];  // red, green, blue
+
+    void ReadRecord(const Record& record) {
+        for (int i = 0; i < 3; ++i) ChannelSetting[i].ReadRecord(record.channels[i]);
+    }
+    void WriteRecord(Record& record) const {
+        for (int i = 0; i < 3; ++i) ChannelSetting[i].WriteRecord(record.channels[i]);
+    }
+    bool HasSameParameters(const CToneCurveSetting& other) const {
+        return std::equal(std::begin(ChannelSetting), std::end(ChannelSetting), other.ChannelSetting,
+                          [](const auto& a, const auto& b) { return a.HasSameParameters(b); });
+    }
+    bool HasFiniteParameters() const {
+        return std::all_of(std::begin(ChannelSetting), std::end(ChannelSetting),
+                           [](const auto& curve) { return curve.HasFiniteParameters(); });
+    }
+};
+
+}  // namespace pixora

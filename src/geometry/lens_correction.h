@@ -1,0 +1,46 @@
+#pragma once
+
+#include <algorithm>
+
+#include "tasks/setting.h"
+
+namespace pixora {
+
+// Removes the faults of a lens and the convergence of lines. The same setting serves the correction of masks
+// and points.
+struct CLensCorrectSetting final
+    : Setting<CLensCorrectSetting, CSimpleEffectSetting, &TrTaskInfo::lensCorrectSetting, 51,
+              TASK_LENS_CORRECT, TASK_LENS_CORRECT_INFO> {
+    // Made for -100..100 but not limited
+    int32_t nDistortion = 0;
+    int32_t nVertical = 0;  // perspective; 100 tilts by 35 degrees
+    int32_t nHorizontal = 0;
+    int32_t nChromaticRed = 0;
+    int32_t nChromaticBlue = 0;
+    LensProfileEntry params1;  // blended with the second by the weights of their polynomials
+    LensProfileEntry params2;
+
+    static auto Amounts(auto& r) {
+        return std::tie(r.nDistortion, r.nVertical, r.nHorizontal, r.nChromaticRed, r.nChromaticBlue);
+    }
+    static auto Polynomial(auto& r) { return std::tie(r.dK1, r.dK2, r.dK3, r.dScale, r.dWeight); }
+    static auto Profile(auto& r) {
+        return std::tuple_cat(std::tie(r.dRadiusScaleNum, r.dRadiusScaleDen), Polynomial(r.distortion),
+                              Polynomial(r.chromaticRed), Polynomial(r.chromaticBlue),
+                              Polynomial(r.vignetting));
+    }
+    static auto Parameters(auto& r) {
+        return std::tuple_cat(Amounts(r), Profile(r.params1), Profile(r.params2));
+    }
+
+    bool IsNoEffect() const override {
+        const LensPolynomial* polynomials[] = {&params1.distortion, &params1.chromaticRed,
+                                               &params1.chromaticBlue, &params1.vignetting};
+        return Amounts(*this) == std::tuple(0, 0, 0, 0, 0) &&
+               std::all_of(std::begin(polynomials), std::end(polynomials), [](const LensPolynomial* p) {
+                   return p->dK1 == 0.0 && p->dK2 == 0.0 && p->dK3 == 0.0;
+               });
+    }
+};
+
+}  // namespace pixora

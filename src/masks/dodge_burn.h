@@ -1,0 +1,44 @@
+#pragma once
+
+#include "tasks/masked_setting.h"
+
+namespace pixora {
+
+enum DodgeBurnType : int32_t {
+    DODGE = 0,  // brightens
+    BURN = 1,   // darkens
+};
+
+struct MaskDodgeBurn {
+    double dExposure = 0.0;    // -12..12
+    double dSaturation = 0.0;  // 0 derives the saturation, any other value moves it with the exposure
+    int32_t nType = DODGE;     // DodgeBurnType
+
+    static auto Parameters(auto& r) { return std::tie(r.dExposure, r.dSaturation, r.nType); }
+};
+
+// Brightens the picture inside one mask and darkens it inside another. Either may be missing.
+struct CMaskDodgeBurnSettingArray final
+    : MaskedSetting<CMaskDodgeBurnSettingArray, &TrTaskInfo::dodgeBurnSetting, 29, TASK_DODGE_BURN,
+                    MaskDodgeBurn> {
+    void ReadRecord(const DodgeBurnSetting& record) {
+        ReadSlot(record.dodge, DODGE);
+        ReadSlot(record.burn, BURN);
+    }
+    void WriteRecord(DodgeBurnSetting& record) const {
+        for (size_t i = 0; i < vecMaskSetting.size(); ++i) {
+            const MaskDodgeBurn& entry = vecMaskSetting[i];
+            DodgeBurnSlot& slot = entry.nType == DODGE ? record.dodge : record.burn;
+            slot = {entry.dExposure, entry.dSaturation, Mask(i)};
+        }
+    }
+
+private:
+    void ReadSlot(const DodgeBurnSlot& slot, DodgeBurnType eType) {
+        if (slot.mask.nMaskID == -1) return;
+        AddMask(slot.mask);
+        vecMaskSetting.push_back({slot.dExposure, slot.dSaturation, eType});
+    }
+};
+
+}  // namespace pixora

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <algorithm>
+
+#include "tasks/setting.h"
+
+namespace pixora {
+
+// Lays a colour over the picture where a mask is.
+struct CShowMaskSetting final
+    : Setting<CShowMaskSetting, CBaseMaskSettingArray, &TrTaskInfo::showMaskSetting, 44, TASK_SHOW_MASK> {
+    MaskColor color;
+
+    static auto Parameters(auto& r) {
+        return std::tie(r.color.nMaskColorR, r.color.nMaskColorG, r.color.nMaskColorB,
+                        r.color.nMaskColorBoundary, r.color.eMaskColorSpace);
+    }
+
+    // Warp masks are shown together, in the newest colour. Any other mask is shown alone.
+    HRESULT MergeFrom(const CBaseTaskInfo* other) override {
+        const auto* newer = SameTask(other);
+        if (!newer || !HasOnlyWarps() || !newer->HasOnlyWarps()) return E_INVALIDARG;
+        if (newer->vecMaskType.empty()) return S_OK;
+        Append(vecMaskType, newer->vecMaskType);
+        Append(vecMaskID, newer->vecMaskID);
+        color = newer->color;
+        return S_OK;
+    }
+
+private:
+    bool HasOnlyWarps() const {
+        return std::all_of(vecMaskType.begin(), vecMaskType.end(),
+                           [](int32_t nType) { return nType == MASK_TYPE_WARP; });
+    }
+};
+
+}  // namespace pixora

@@ -1,0 +1,171 @@
+#include "pipeline/block_run.h"
+
+#include <algorithm>
+#include <array>
+
+#include "pipeline/step_time.h"
+#include "runtime/thread_pool_holder.h"
+
+namespace pixora {
+namespace {
+
+MVRECT RelativeTo(const MVRECT& rect, const MVRECT& frame) {
+    return {rect.left - frame.left, rect.top - frame.top, rect.right - frame.left, rect.bottom - frame.top};
+}
+
+}  // namespace
+
+// The memory of one block at a time: a buffer to read and one to write, each large enough for all blocks.
+class BlockRun::Buffers {
+public:
+    explicit Buffers(const RenderPlan& plan) {
+        const auto count = [this](const std::vector<MVRECT>& rects) {
+            for (const MVRECT& rect : rects) {
+                m_nPixels = std::max(m_nPixels, static_cast<size_t>(rect.Width()) * rect.Height());
+            }
+        };
+        count(plan.blocks);
+        for (const TaskGroup& group : plan.groups) {
+            count(group.in);
+            count(group.out);
+        }
+    }
+
+    // Points the buffer to the memory that the last call did not give.
+    HRESULT Next(const MVRECT& rect, PixelBuffer& buffer) {
+        m_nCurrent ^= 1;
+        platform::Pages& pages = m_pages[m_nCurrent];
+        if (!pages) pages = platform::Pages(m_nPixels * 4 * sizeof(uint16_t));
+        CHECK_ALLOC(pages);
+        buffer.pBuffer = pages.Data<uint16_t>();
+        buffer.nWidth = rect.Width();
+        buffer.nHeight = rect.Height();
+        buffer.nStride = rect.Width() * 4;
+        return S_OK;
+    }
+
+private:
+    size_t m_nPixels = 0;
+    int m_nCurrent = 0;
+    std::array<platform::Pages, 2> m_pages;
+};
+
+HRESULT BlockRun::Run(bool bSideBySide) const {
+    const auto count = static_cast<int32_t>(m_plan.blocks.size());
+    const auto pool = g_ThreadPoolPtr.Get();
+    if (!bSideBySide || !pool) {
+        Buffers buffers(m_plan);
+        for (int32_t i = 0; i < count; ++i) {
+            const HRESULT hr = RunBlock(i, buffers);
+            if (FAILED(hr)) return hr;
+        }
+        return S_OK;
+    }
+
+    struct ImageThreadProc final : ThreadProc {
+        const BlockRun* run = nullptr;
+        int32_t index = 0;
+        HRESULT Run() override {
+            Buffers buffers(run->m_plan);
+            return run->RunBlock(index, buffers);
+        }
+    };
+    std::array<ImageThreadProc, kMaxBlocks> procs;
+    std::array<ThreadProc*, kMaxBlocks> jobs{};
+    for (int32_t i = 0; i < count; ++i) {
+        procs[i].run = this;
+        procs[i].index = i;
+        jobs[i] = &procs[i];
+    }
+    const HRESULT hr = pool->Execute({jobs.data(), static_cast<size_t>(count)});
+    return FAILED(hr) ? hr : S_OK;
+}
+
+HRESULT BlockRun::RunBlock(int32_t index, Buffers& buffers) const {
+    DbgLog("Block(%d) Start", index);
+    const MVRECT& block = m_plan.blocks[index];
+    MVRECT rect = block;  // what the buffer shows
+    PixelBuffer buffer;
+    if (!m_plan.snapshot.empty()) {
+        rect = m_plan.snapshot[index];
+        CHECK_HR(buffers.Next(rect, buffer));
+        CHECK_HR(m_imageCache.GetCacheBlock(buffer, index, SNAPSHOT_CACHE));
+    } else {
+        if (!m_plan.groups.empty()) rect = m_plan.groups.front().in[index];
+        CHECK_HR(Read(rect, buffers, buffer));
+    }
+    CHECK_HR(m_fnProcessBlockGroups(index, buffers, buffer, rect));
+    CHECK_HR(m_fnWriteBlockOutput(block, buffer.Sub(RelativeTo(block, rect))));
+    DbgLog("Block(%d) End", index);
+    return S_OK;
+}
+
+HRESULT BlockRun::Read(const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer) const {
+    const HostRows source = m_sourceInfo.source.Sub(rect);
+    buffer.nColorDepth = source.nColorDepth;
+    buffer.nChannelBoundary = source.nChannelBoundary;
+    buffer.eColorSpace = source.eColorSpace;
+    std::ranges::copy(source.byHostData, buffer.byHostData.begin());
+
+    // Without tasks nothing is written into the buffer, so the picture itself will do.
+    if (m_plan.groups.empty() && source.pBuffer) {
+        buffer.pBuffer = reinterpret_cast<uint16_t*>(source.Row(0));
+        buffer.nWidth = source.nWidth;
+        buffer.nHeight = source.nHeight;
+        buffer.nStride = source.nStride / 2;
+        return S_OK;
+    }
+    const StepTime time(PERFORMANCE_PREPARE, "Create Buffer");
+    CHECK_HR(buffers.Next(rect, buffer));
+    return ReadHostRows(source, source.Rect(), buffer);
+}
+
+HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelBuffer& buffer,
+                                         MVRECT& rect) const {
+    SourceInfo sourceInfo = m_sourceInfo;
+    sourceInfo.rectBlock = m_plan.blocks[index];
+    sourceInfo.nBlockIndex = index;
+    sourceInfo.nBlockCount = static_cast<int32_t>(m_plan.blocks.size());
+
+    size_t first = m_plan.nStartIndex;
+    for (size_t i = m_plan.nStartGroup; i < m_plan.groups.size(); ++i, first = 0) {
+        const TaskGroup& group = m_plan.groups[i];
+        sourceInfo.rectInput = group.in[index];
+        sourceInfo.rectOutput = group.out[index];
+        const std::span tasks = std::span(group.tasks).subspan(first);
+
+        PixelBuffer input = buffer.Sub(RelativeTo(group.in[index], rect));
+        if (group.bInPlace) {
+            CHECK_HR(m_runner.m_fnProcess(tasks, sourceInfo, input, input));
+            buffer = input;
+        } else {
+            PixelBuffer output = input;
+            CHECK_HR(buffers.Next(group.out[index], output));
+            CHECK_HR(m_runner.m_fnProcess(tasks, sourceInfo, input, output));
+            output.nColorDepth = input.nColorDepth;
+            output.nChannelBoundary = input.nChannelBoundary;
+            output.eColorSpace = input.eColorSpace;
+            buffer = output;
+        }
+        rect = group.out[index];
+    }
+    return S_OK;
+}
+
+HRESULT BlockRun::m_fnWriteBlockOutput(const MVRECT& block, const PixelBuffer& buffer) const {
+    const auto view = std::make_shared<COutputBufferSetting>(m_output);
+    const int32_t row = block.top - m_plan.rectSource.top;
+    view->nHeight = block.Height();
+    if (view->ppBuffer && view->bChunk) {
+        view->ppBuffer += row;
+    } else if (view->pBuffer && !view->bChunk) {
+        view->pBuffer += static_cast<ptrdiff_t>(view->nStride) * row;
+    } else {
+        return S_OK;
+    }
+    PixelBuffer input = buffer;
+    const PlannedTask task{view, m_plan.outputProcessor};
+    return m_runner.m_fnProcess({&task, 1}, m_sourceInfo, input, input);
+}
+
+}  // namespace pixora

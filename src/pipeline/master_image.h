@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "pipeline/effect_data_pool.h"
+#include "pipeline/image.h"
+#include "pipeline/image_property.h"
+
+namespace pixora {
+
+// One picture of the host: its buffers at several sizes, and what they share. The engine object's lock keeps
+// renders and registrations apart; all else may come from any thread.
+class CMasterImage {
+public:
+    explicit CMasterImage(const ImageProperty& property);
+    ~CMasterImage();
+    CMasterImage(const CMasterImage&) = delete;
+    CMasterImage& operator=(const CMasterImage&) = delete;
+
+    // Adds a buffer that shows the picture at fRatio of its full size. E_INVALIDARG for a ratio that is not
+    // above 0 and for rows apart where the picture has them in one block or the reverse, E_FAIL for an
+    // identifier that is taken. A failure leaves nothing behind.
+    HRESULT RegisterRatio(int32_t nBufferID, float fRatio, const HostRows& buffer);
+    HRESULT UnregisterRatio(int32_t nBufferID);  // E_FAIL: no such buffer
+
+    // Null for an unknown buffer. Who holds an image may use it even if its buffer is unregistered.
+    std::shared_ptr<CImage> GetImage(int32_t nBufferID) const;
+
+    // Renders the region into the outputs of the buffer's task list. E_INVALIDARG for an unknown buffer.
+    HRESULT RunAllTask(int32_t nBufferID, const ROI& roi);
+
+    // Never waits for a render.
+    HRESULT CancelRunAllTask(int32_t nBufferID);
+
+    HRESULT ApplyProperty(const PropertyBlock& values);
+
+    // Before the engines go.
+    HRESULT ReleaseTaskProcessors();
+
+private:
+    std::shared_ptr<CImage> InfoImage() const;
+    std::vector<std::shared_ptr<CImage>> AllImages() const;
+    HRESULT CreateInfoImage(std::shared_ptr<CImage>& infoImage);
+    HRESULT m_fnPrepareRun(const CImage& image, const TaskList& tasks);
+
+    const ImageProperty m_Property;
+    CEffectDataContainer m_EffectDataPool;  // must outlive the images
+
+    mutable std::mutex m_csImage;  // guards the two below; held only to look up, add or remove
+    std::map<int32_t, std::shared_ptr<CImage>> m_mapBufferImage;
+    std::shared_ptr<CImage> m_ptrInfoImage;  // a small copy on which information tasks run, made when needed
+};
+
+}  // namespace pixora

@@ -1,0 +1,137 @@
+#include "pipeline/master_image.h"
+
+#include <thread>
+
+#include "pipeline/pipeline_testing.h"
+
+namespace pixora {
+namespace {
+
+using namespace testing;
+
+std::shared_ptr<MeanSetting> MakeInfo(TaskID task, int32_t radius) {
+    auto setting = MakeMean(task, radius);
+    setting->bInfoTask = task == kInfo;
+    setting->bFromData = true;
+    return setting;
+}
+
+TEST(MasterImage, SizeOfTheInformationImage) {
+    struct Case {
+        int32_t width, height, infoWidth, infoHeight;
+    };
+    for (const Case& c : {Case{8000, 6000, 2000, 1500},
+                          {4000, 3000, 1024, 768},
+                          {3001, 2000, 1024, 682},
+                          {800, 600, 800, 600},
+                          {20000, 2, 5000, 1}}) {
+        const platform::Pages pages(size_t{8} * c.width * c.height);
+        BufferData picture;
+        picture.pBuffer = pages.Data<uint8_t>();
+        picture.nWidth = c.width;
+        picture.nHeight = c.height;
+        picture.nStride = c.width * 8;
+        picture.ePixelFormat = PF_BGRA64;
+        picture.eColorSpace = ROMMRGB_SPACE;
+        Studio studio(picture);
+        const auto info = MakeInfo(kInfo, 0);
+        MVRECT seen;
+        info->atStart = [&](const SourceInfo& sourceInfo) { seen = sourceInfo.source.Rect(); };
+        studio.Image().PushTasks({}, {info});
+        EXPECT_EQ(S_OK, studio.Master().RunAllTask(0, {0, 0, 1, 1, 0}));
+        EXPECT_EQ((MVRECT{0, 0, c.infoWidth, c.infoHeight}), seen) << c.width;
+    }
+}
+
+TEST(MasterImage, InformationReachesTheTaskThatBuildsOnIt) {
+    HostPicture srgb(30, 30, PF_BGRA32, SRGB_SPACE, false, 1);
+    Studio studio(srgb.Rows());
+    const auto renderWith = [&](int32_t own, const std::shared_ptr<MeanSetting>& info) {
+        if (info) {
+            studio.Image().ClearTask();
+            studio.Image().PushTasks({MakeInfo(kLinked, own)}, {info});
+        }
+        HostPicture output(30, 30, PF_BGRA32, SRGB_SPACE);
+        EXPECT_EQ(S_OK, studio.Render(output));
+        return output;
+    };
+    const auto plain = [&](int32_t radius) {
+        Studio fresh(srgb.Rows());
+        fresh.Push(MakeMean(kInPlace3, radius));
+        HostPicture output(30, 30, PF_BGRA32, SRGB_SPACE);
+        EXPECT_EQ(S_OK, fresh.Render(output));
+        return output;
+    };
+    HostPicture one = plain(1), two = plain(2), three = plain(3);
+    EXPECT_TRUE(renderWith(3, MakeInfo(kInfo, 1)) == one);
+    EXPECT_TRUE(renderWith(3, {}) == one);
+    EXPECT_TRUE(renderWith(3, MakeInfo(kInfo, 2)) == two);
+
+    // A measurement that fails leaves nothing behind, and the render goes on without it.
+    auto failing = MakeInfo(kInfo, 1);
+    failing->hrResult = E_FAIL;
+    EXPECT_TRUE(renderWith(3, failing) == three);
+
+    // A cancelled one ends the render.
+    const auto cancelled = MakeInfo(kInfo, 1);
+    cancelled->atStart = [&](const SourceInfo&) {
+        std::thread([&] { studio.Master().CancelRunAllTask(7); }).join();
+    };
+    studio.Image().ClearTask();
+    studio.Image().PushTasks({MakeInfo(kLinked, 3)}, {cancelled});
+    HostPicture output(30, 30, PF_BGRA32, SRGB_SPACE), untouched = output;
+    EXPECT_EQ(E_FAIL, studio.Render(output));
+    EXPECT_TRUE(output == untouched);
+}
+
+// One thread renders, one cancels, two register, edit and release other pictures of the same engine.
+TEST(MasterImage, ManyThreads) {
+    HostPicture srgb(60, 80, PF_BGRA32, SRGB_SPACE, false, 1), expected(60, 80, PF_BGRA32, SRGB_SPACE);
+    const TaskList tasks{MakeMean(kInPlace3, 1), MakeMean(kOwnOutput4, 1)};
+    PropertyBlock properties = kInitialProperties;
+    properties[RUN_SBMT] = 0;
+    Studio studio(srgb.Rows(), properties);
+    studio.Image().SetPixelsPerBlock(1000);
+    studio.Image().PushTasks(tasks, {});
+    EXPECT_EQ(S_OK, studio.Render(expected));
+
+    std::atomic<bool> bStop{false};
+    std::mutex engineLock;
+    std::vector<std::thread> threads;
+    threads.emplace_back([&] {
+        while (!bStop) {
+            studio.Master().CancelRunAllTask(0);
+            std::this_thread::yield();
+        }
+    });
+    for (int i = 0; i < 2; ++i) {
+        threads.emplace_back([&, i] {
+            while (!bStop) {
+                CMasterImage& master = studio.Master();
+                {
+                    std::lock_guard lock(engineLock);
+                    EXPECT_EQ(S_OK, master.RegisterRatio(1 + i, 0.5f, srgb.Rows()));
+                }
+                const auto image = master.GetImage(1 + i);
+                image->PushTasks({MakeMean(kInPlace3, 1)}, {});
+                master.ApplyProperty(properties);
+                std::lock_guard lock(engineLock);
+                EXPECT_EQ(S_OK, master.UnregisterRatio(1 + i));
+            }
+        });
+    }
+    int finished = 0;
+    for (int i = 0; i < Repetitions(100'000) && finished < 300; ++i) {
+        HostPicture output(60, 80, PF_BGRA32, SRGB_SPACE);
+        std::lock_guard lock(engineLock);
+        studio.Image().StartRunAllTask();
+        if (FAILED(studio.Render(output))) continue;
+        ++finished;
+        EXPECT_TRUE(output == expected);
+    }
+    bStop = true;
+    for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace pixora

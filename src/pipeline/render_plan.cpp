@@ -1,0 +1,381 @@
+#include "pipeline/render_plan.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "effects/detail/noise.h"
+#include "pipeline/front_steps.h"
+#include "runtime/saturate.h"
+#include "runtime/thread_pool_holder.h"
+#include "tasks/output_task.h"
+#include "tasks/task_manager.h"
+
+namespace pixora {
+namespace {
+
+enum class Kind { Query = 3, Detection = 4, Internal = 5 };
+bool Is(const CBaseTaskInfo& task, Kind kind) {
+    return (task.eTaskID & 0xF) == static_cast<int32_t>(kind);
+}
+
+bool IsHistogram(TaskID task) {
+    switch (task) {
+        case TASK_HISTOGRAM:
+        case TASK_LEVEL_HISTOGRAM:
+        case TASK_LEVEL_RGB_HISTOGRAM:
+        case TASK_TONE_CURVE_HISTOGRAM:
+        case TASK_TONE_CURVE_RGB_HISTOGRAM:
+            return true;
+        default:
+            return false;
+    }
+}
+
+bool StartsTail(TaskID task) {
+    return task == TASK_CROP_ROTATE || task == TASK_POST_VIGNETTE || task == TASK_RELEASE_DENOISE;
+}
+
+bool IsWhole(const ROI& region) {
+    return region.x == 0 && region.y == 0 && region.width == 0 && region.height == 0;
+}
+
+}  // namespace
+
+bool IsOneShot(const CBaseTaskInfo& task) {
+    return Is(task, Kind::Query) || Is(task, Kind::Detection);
+}
+
+HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const {
+    ROI roi = region;
+    CHECK_HR(m_fnCheckROIValid(roi));
+    CHECK_HR(m_fnUpdateInfo(roi, tasks));
+    CHECK_HR(m_fnComputeSourceROI(roi, plan.rectSource));
+
+    m_fnPruneTaskList(tasks);
+    plan.rectFront = m_fnExtendSourceRect(tasks, plan.rectSource);
+    TaskList tail;
+    plan.outputProcessor = m_image.factory.GetTaskProcesor(plan.output);
+    m_fnSplitTaskList(tasks, plan, tail);
+    CHECK_HR(PlanFinish(roi, tail, plan));
+    CHECK_HR(CheckOutput(plan));
+    if (!OutputRows(plan.output).HasSamples() && !plan.histogram.processor)
+        plan.finish.clear();  // nobody looks
+    PlanBlocks(m_fnComputeBlockCount(plan.rectSource, tasks), plan);
+    return S_OK;
+}
+
+HRESULT RenderPlanner::m_fnCheckROIValid(const ROI& region) const {
+    if (IsWhole(region)) return S_OK;
+    if (region.width >= 1 && region.height >= 1 && std::isfinite(region.angle) &&
+        region.width <= m_picture.right && region.height <= m_picture.bottom)
+        return S_OK;
+    DbgLog("[ROI] invalid! region: (%d, %d, %d, %d, %f)", region.x, region.y, region.width, region.height,
+           region.angle);
+    return E_INVALIDARG;
+}
+
+// Histograms count what the crop leaves, and without a region of its own the render makes just that.
+HRESULT RenderPlanner::m_fnUpdateInfo(ROI& region, TaskList& tasks) const {
+    std::shared_ptr<CBaseTaskInfo> task;
+    if (FAILED(FindTaskById(TASK_CROP_ROTATE, tasks, task))) return S_OK;
+    const auto* pCropSetting = dynamic_cast<const CBaseCropSetting*>(task.get());
+    CHECK_PTR(pCropSetting);
+    const CropRegion& crop = *pCropSetting;
+
+    bool bHistogram = false;
+    for (auto& entry : tasks) {
+        if (!IsHistogram(entry->eTaskID)) continue;
+        bHistogram = true;
+        entry = entry->DeepCopy();
+        auto* histogram = dynamic_cast<CBaseCropSetting*>(entry.get());
+        CHECK_PTR(histogram);
+        static_cast<CropRegion&>(*histogram) =
+            entry->eTaskID == TASK_HISTOGRAM ? CropRegion{0, 0, 0, crop.nWidth, crop.nHeight} : crop;
+    }
+    if (!IsWhole(region)) return S_OK;
+
+    // It may be larger than the picture: a quarter turn is.
+    const ROI cut{crop.nLeft, crop.nTop, crop.nWidth, crop.nHeight, crop.fAngle};
+    if (cut.width < 1 || cut.height < 1 || !std::isfinite(cut.angle)) return E_INVALIDARG;
+    MVRECT box;
+    CHECK_HR(m_fnComputeSourceROI(cut, box));
+    if (!bHistogram) region = cut;
+    return S_OK;
+}
+
+// Drops effects that no later task looks at, and those that change nothing.
+void RenderPlanner::m_fnPruneTaskList(TaskList& tasks) const {
+    bool bWanted = false;
+    const auto isUseless = [&](const std::shared_ptr<CBaseTaskInfo>& task) {
+        if (!bWanted && !task->bInfoTask) {
+            bWanted = IsOneShot(*task) || Is(*task, Kind::Internal);
+            return !bWanted;
+        }
+        bWanted = true;
+        const CBaseTaskProcessor* processor = m_image.factory.GetTaskProcesor(*task);
+        return processor && processor->IsNoEffect(*task);
+    };
+    tasks.erase(tasks.begin(), std::remove_if(tasks.rbegin(), tasks.rend(), isUseless).base());
+}
+
+void RenderPlanner::m_fnSplitTaskList(const TaskList& tasks, RenderPlan& plan, TaskList& tail) const {
+    for (const auto& task : tasks) {
+        if (task->eTaskID == TASK_OUTPUT_BUFFER) {
+            plan.output = static_cast<const COutputBufferSetting&>(*task);
+        } else if (!tail.empty() || StartsTail(task->eTaskID)) {
+            tail.push_back(task);
+        } else if (IsFrontTask(task->eTaskID)) {
+            plan.front.push_back(PlanTask(task));
+        } else if (task->eTaskID == TASK_HSL_TAT_MAP) {
+            plan.blockTasks.push_back(std::make_shared<CCacheBufferSetting>(TAT_MAP_CACHE));
+        } else if (task->eTaskID == TASK_TONE_CURVE_TAT_MAP) {
+            plan.blockTasks.push_back(std::make_shared<CCacheBufferSetting>(TONE_CURVE_MAP_CACHE));
+        } else {
+            plan.blockTasks.push_back(task);
+        }
+    }
+    std::erase_if(plan.blockTasks, [&](const auto& task) { return !m_image.factory.GetTaskProcesor(*task); });
+}
+
+// The box around the region, which is turned about its top left corner.
+HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, MVRECT& rect) const {
+    if (IsWhole(region)) {
+        rect = m_picture;
+        return rect.IsEmpty() ? E_INVALIDARG : S_OK;
+    }
+    float angle = std::fmod(region.angle, 360.0f);
+    if (angle < 0.0f) angle += 360.0f;
+    if (angle >= 360.0f) angle = 0.0f;
+    const float radians = angle * 3.1415927f / 180.0f;
+    const float sine = std::fabs(std::sin(radians)), cosine = std::fabs(std::cos(radians));
+    const float w = static_cast<float>(region.width), h = static_cast<float>(region.height);
+    const auto whole = [](float value) { return static_cast<int64_t>(value); };
+
+    int64_t width = region.width, height = region.height, left = region.x, top = region.y;
+    if (angle > 0.0f) {
+        width = whole(cosine * w + 0.5f + sine * h);
+        height = whole(sine * w + 0.5f + cosine * h);
+        if (angle <= 90.0f) {
+            top -= whole(sine * w + 0.5f);
+        } else if (angle <= 180.0f) {
+            left -= whole(cosine * w + 0.5f);
+            top -= height;
+        } else if (angle <= 270.0f) {
+            left -= width;
+            top -= whole(cosine * h + 0.5f);
+        } else {
+            left -= whole(sine * h + 0.5f);
+        }
+    }
+    int64_t right = left + width, bottom = top + height;
+    if (angle > 0.0f) {  // what the rounding put outside
+        if (left == -1) left = 0;
+        if (top == -1) top = 0;
+        if (right == m_picture.right + 1) right = m_picture.right;
+        if (bottom == m_picture.bottom + 1) bottom = m_picture.bottom;
+    }
+    if (0 <= left && left < right && right <= m_picture.right && 0 <= top && top < bottom &&
+        bottom <= m_picture.bottom) {
+        rect = {static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<int32_t>(right),
+                static_cast<int32_t>(bottom)};
+        return S_OK;
+    }
+    DbgLog("[ROI] error! image: (%d, %d) roiRegion(%d, %d, %d, %d, %f) srcROI: (%lld, %lld, %lld, %lld)",
+           m_picture.right, m_picture.bottom, region.x, region.y, region.width, region.height, region.angle,
+           static_cast<long long>(left), static_cast<long long>(top), static_cast<long long>(right),
+           static_cast<long long>(bottom));
+    return E_INVALIDARG;
+}
+
+MVRECT RenderPlanner::m_fnExtendSourceRect(const TaskList& tasks, MVRECT rect) const {
+    int64_t margin = 0;
+    for (auto task = tasks.rbegin(); task != tasks.rend(); ++task) {
+        const CBaseTaskProcessor* processor = m_image.factory.GetTaskProcesor(**task);
+        if (!processor) continue;
+        if (processor->IsInPlace()) {
+            margin += processor->m_fnGetOverlapSize(m_image.source, **task);
+        } else {
+            rect = processor->GetSourceROI(m_image.source, **task, Grow(rect, margin));
+            margin = 0;
+        }
+    }
+    return Grow(rect, margin);
+}
+
+// What the crop cuts out and the vignette darkens, and with it the size of the result.
+HRESULT RenderPlanner::PlanFinish(const ROI& region, const TaskList& tail, RenderPlan& plan) const {
+    PicturePart part{m_picture.right, m_picture.bottom, plan.rectSource};
+    const bool bWhole = IsWhole(region);
+    for (const auto& task : tail) {
+        if (task->eTaskID != TASK_CROP_ROTATE && task->eTaskID != TASK_POST_VIGNETTE) continue;
+        const auto* processor =
+            dynamic_cast<const CFinishTaskProcessor*>(m_image.factory.GetTaskProcesor(*task));
+        if (!processor) return E_FAIL;
+        if (task->eTaskID == TASK_POST_VIGNETTE) {
+            if (part.rect.right > part.nWidth || part.rect.bottom > part.nHeight) {
+                DbgLog("[PostCropVignette][ROI] error! MVRECT in crop-rotate (l,t,r,b) = (%d, %d, %d, %d)",
+                       part.rect.left, part.rect.top, part.rect.right, part.rect.bottom);
+                return E_INVALIDARG;
+            }
+            plan.finish.push_back({task, processor, part});
+            continue;
+        }
+        const auto& crop = static_cast<const CBaseCropSetting&>(*task);
+        const int32_t left = bWhole ? crop.nLeft : region.x - plan.rectSource.left;
+        const int32_t top = bWhole ? crop.nTop : region.y - plan.rectSource.top;
+        const int32_t width = bWhole ? crop.nWidth : region.width;
+        const int32_t height = bWhole ? crop.nHeight : region.height;
+        const PicturePart cut{
+            plan.rectSource.Width(), plan.rectSource.Height(), {left, top, left + width, top + height}};
+        plan.finish.push_back({task, processor, cut});
+
+        part = {crop.nWidth, crop.nHeight, {0, 0, width, height}};
+        if (bWhole) continue;
+        const double angle = crop.fAngle * 3.141592654 / 180;
+        const double dx = static_cast<double>(region.x) - crop.nLeft;
+        const double dy = static_cast<double>(region.y) - crop.nTop;
+        const double x = std::trunc(std::cos(angle) * dx + 0.5 - std::sin(angle) * dy);
+        const double y = std::trunc(0.5 + std::sin(angle) * dx + std::cos(angle) * dy);
+        part.rect = {SaturatingCast<int32_t>(x), SaturatingCast<int32_t>(y),
+                     SaturatingCast<int32_t>(x + width), SaturatingCast<int32_t>(y + height)};
+    }
+    for (const auto& task : tail) {
+        if (!plan.finish.empty() && task->eTaskID == TASK_HISTOGRAM) plan.histogram = PlanTask(task);
+    }
+    return S_OK;
+}
+
+HRESULT RenderPlanner::CheckOutput(const RenderPlan& plan) const {
+    const HostRows output = OutputRows(plan.output);
+    if (!output.HasSamples()) return S_OK;
+    const PixelFormat format = output.ePixelFormat;
+    if (format != PF_BGR24 && format != PF_BGRA32 && format != PF_BGRA64) return E_NOTIMPL;
+
+    const MVRECT result = plan.finish.empty() ? plan.rectSource : plan.finish.back().part.rect;
+    const int64_t rowBytes = int64_t{output.nWidth} * PixelLayoutOf(format).BytesPerPixel();
+    const bool bFits = plan.finish.empty()
+                           ? output.nWidth >= result.Width() && output.nHeight >= result.Height()
+                           : output.nWidth == result.Width() && output.nHeight == result.Height();
+    if (!bFits || output.nStride < rowBytes) return E_INVALIDARG;
+    const auto isNull = [](const uint8_t* row) { return !row; };
+    return output.ppBuffer && std::any_of(output.ppBuffer, output.ppBuffer + output.nHeight, isNull)
+               ? E_INVALIDARG
+               : S_OK;
+}
+
+MVRECT RenderPlanner::Grow(const MVRECT& rect, int64_t margin) const {
+    const auto within = [](int64_t value, int32_t end) {
+        return static_cast<int32_t>(std::clamp<int64_t>(value, 0, end));
+    };
+    return {within(rect.left - margin, m_picture.right), within(rect.top - margin, m_picture.bottom),
+            within(rect.right + margin, m_picture.right), within(rect.bottom + margin, m_picture.bottom)};
+}
+
+// ---- Blocks ----
+
+int32_t RenderPlanner::m_fnComputeBlockCount(const MVRECT& rect, const TaskList& tasks) const {
+    const auto needsWhole = [](const auto& task) {
+        return Is(*task, Kind::Detection) || IsHistogram(task->eTaskID) || task->bInfoTask;
+    };
+    if (!m_image.properties[RUN_BLOCK_PROCESSING] || std::any_of(tasks.begin(), tasks.end(), needsWhole))
+        return 1;
+
+    const int64_t pixels = int64_t{rect.Width()} * rect.Height();
+    int64_t blockPixels = m_image.nPixelsPerBlock;
+    if (m_image.properties[RUN_BLOCK_DIVIDE] && pixels >= 36'000'000) blockPixels = 6'750'000;
+    int64_t count = pixels > blockPixels ? pixels / blockPixels + 1 : 1;
+
+    // Side by side, all workers get equally many.
+    const auto pool = g_ThreadPoolPtr.Get();
+    const int64_t workers = pool ? std::max(pool->WorkerCount(), 1) : 1;
+    if (count > workers) count = count / workers * workers;
+    return static_cast<int32_t>(std::min<int64_t>({count, kMaxBlocks, rect.Height()}));
+}
+
+void RenderPlanner::PlanBlocks(int32_t count, RenderPlan& plan) const {
+    const MVRECT& rect = plan.rectSource;
+    const int32_t height = rect.Height() / count;
+    for (int32_t i = 0; i < count; ++i) {
+        const int32_t top = rect.top + i * height;
+        plan.blocks.push_back({rect.left, top, rect.right, i + 1 < count ? top + height : rect.bottom});
+    }
+
+    CImageCacheManager& cache = m_image.imageCache;
+    TaskList front;
+    for (const PlannedTask& task : plan.front) front.push_back(task.setting);
+    LOG_HR(cache.m_fnUpdateBlockList(front));
+    size_t start = cache.SnapShotMatch(plan.blockTasks) ? cache.GetSnapShotIndex() : 0;
+    size_t predicted = 0;
+    LOG_HR(cache.PredictSnapShot(plan.blockTasks, predicted));
+    m_fnPrepareTaskGroup(plan);
+
+    // The kept picture is that of the group whose task ran last.
+    for (size_t group = 0; start > 0 && group < plan.groups.size(); ++group) {
+        const size_t tasks = plan.groups[group].tasks.size();
+        if (start > tasks) {
+            start -= tasks;
+            continue;
+        }
+        if (!cache.CheckSnapShotSizeMatch(plan.groups[group].out)) break;
+        plan.snapshot = plan.groups[group].out;
+        plan.nStartGroup = start < tasks ? group : group + 1;
+        plan.nStartIndex = start < tasks ? start : 0;
+        break;
+    }
+    for (const auto& task : plan.blockTasks) {
+        if (task->eTaskID != TASK_CACHE_BUFFER) continue;
+        LOG_HR(cache.InitCache(count, static_cast<const CCacheBufferSetting&>(*task).eCacheType));
+    }
+}
+
+void RenderPlanner::m_fnPrepareTaskGroup(RenderPlan& plan) const {
+    for (const auto& setting : plan.blockTasks) {
+        const PlannedTask task = PlanTask(setting);
+        const bool bInPlace = task.processor->IsInPlace();
+        if (plan.groups.empty() || !bInPlace || !plan.groups.back().bInPlace) {
+            plan.groups.push_back({{}, bInPlace, {}, {}});
+        }
+        plan.groups.back().tasks.push_back(task);
+    }
+    const std::vector<MVRECT>* next = &plan.blocks;
+    for (auto group = plan.groups.rbegin(); group != plan.groups.rend(); ++group) {
+        m_fnPrepareGroupROI(*group, *next);
+        next = &group->in;
+    }
+
+    // The denoise library wants to know how far its blocks overlap.
+    for (auto group = plan.groups.rbegin(); group != plan.groups.rend() && plan.blocks.size() > 1; ++group) {
+        const auto noise = std::ranges::find(group->tasks, TASK_NOISE,
+                                             [](const PlannedTask& task) { return task.setting->eTaskID; });
+        if (noise == group->tasks.end()) continue;
+        const auto setting = std::make_shared<CNoiseSetting>(static_cast<CNoiseSetting&>(*noise->setting));
+        setting->nV5Extra = 0;
+        for (size_t i = 1; i < group->in.size(); ++i) {
+            setting->nV5Extra =
+                std::max(setting->nV5Extra, std::abs(group->in[i].top - group->in[i - 1].bottom));
+        }
+        DbgLog("Denoise Overlap Size (%d)", setting->nV5Extra);
+        noise->setting = setting;
+        break;
+    }
+}
+
+// Tasks in place make all that they read, so that what lies around the wanted rectangle feeds the next one.
+void RenderPlanner::m_fnPrepareGroupROI(TaskGroup& group, const std::vector<MVRECT>& next) const {
+    int64_t margin = 0;
+    for (const PlannedTask& task : group.tasks) {
+        if (group.bInPlace) margin += task.processor->m_fnGetOverlapSize(m_image.source, *task.setting);
+    }
+    for (const MVRECT& wanted : next) {
+        if (group.bInPlace) {
+            group.in.push_back(Grow(wanted, margin));
+            group.out.push_back(group.in.back());
+        } else {
+            const PlannedTask& task = group.tasks.front();
+            group.in.push_back(Grow(task.processor->GetSourceROI(m_image.source, *task.setting, wanted), 0));
+            group.out.push_back(wanted);
+        }
+    }
+}
+
+}  // namespace pixora

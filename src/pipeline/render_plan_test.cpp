@@ -1,0 +1,225 @@
+#include "pipeline/render_plan.h"
+
+#include "pipeline/pipeline_testing.h"
+
+namespace pixora {
+namespace {
+
+using namespace testing;
+
+struct CropSetting final : CBaseCropSetting {
+    explicit CropSetting(TaskID task, CropRegion region = {}) {
+        eTaskID = task;
+        static_cast<CropRegion&>(*this) = region;
+    }
+    std::shared_ptr<CBaseTaskInfo> DeepCopy() const override { return std::make_shared<CropSetting>(*this); }
+    HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
+};
+
+// Copies or inverts pixels and remembers what it was asked for.
+template <bool kCrop>
+struct FinishTask final : CFinishTaskProcessor {
+    static inline std::vector<PicturePart> s_parts;
+    static inline HRESULT s_hr = S_OK;
+
+    HRESULT Finish(const CBaseTaskInfo&, const PicturePart& part, const HostRows& source,
+                   const HostRows& destination) const override {
+        s_parts.push_back(part);
+        if (FAILED(s_hr)) return s_hr;
+        const HostRows in = kCrop ? source.Sub(part.rect) : source;
+        const PixelLayout from = PixelLayoutOf(in.ePixelFormat), to = PixelLayoutOf(destination.ePixelFormat);
+        if ((kCrop && from.nChannel != 4) || from.nSampleBytes != to.nSampleBytes) return E_INVALIDARG;
+        for (int32_t y = 0; y < destination.nHeight; ++y) {
+            for (int32_t x = 0; x < destination.nWidth; ++x) {
+                for (int32_t i = 0; i < to.BytesPerPixel(); ++i) {
+                    const uint8_t byte = in.Row(y)[x * from.BytesPerPixel() + i];
+                    destination.Row(y)[x * to.BytesPerPixel() + i] = kCrop ? byte : ~byte;
+                }
+            }
+        }
+        return S_OK;
+    }
+};
+using Crop = FinishTask<true>;
+using Vignette = FinishTask<false>;
+
+constexpr TaskRow kFinishTasks[] = {MakeTaskRow<Crop>(TASK_CROP_ROTATE, 3),
+                                    MakeTaskRow<Vignette>(TASK_POST_VIGNETTE, 3)};
+
+TEST(RenderPlan, CropAndVignetteFinishThePicture) {
+    constexpr int32_t kWidth = 50, kHeight = 40;
+    const MVRECT cut{7, 5, 37, 33};
+    const CropRegion region{0, cut.left, cut.top, cut.Width(), cut.Height()};
+    HostPicture srgb(kWidth, kHeight, PF_BGRA32, SRGB_SPACE, false, 1);
+    HostPicture romm(kWidth, kHeight, PF_BGRA64, ROMMRGB_SPACE, true, 1);
+    struct Target {
+        PixelFormat format;
+        ColorSpace space;
+    };
+    for (HostPicture* source : {&srgb, &romm}) {
+        for (const Target& target : {Target{PF_BGR24, SRGB_SPACE},
+                                     {PF_BGRA32, SRGB_SPACE},
+                                     {PF_BGRA64, SRGB64_SPACE},
+                                     {PF_BGRA64, ROMMRGB_SPACE}}) {
+            Studio studio(source->Rows(), kInitialProperties, {kFinishTasks});
+            HostPicture whole(kWidth, kHeight, target.format, target.space);
+            EXPECT_EQ(S_OK, studio.Render(whole));
+            HostPicture output(cut.Width(), cut.Height(), target.format, target.space), expected = output;
+            expected.Paste(whole, cut);
+
+            studio.Push(std::make_shared<CropSetting>(TASK_CROP_ROTATE, region));
+            EXPECT_EQ(S_OK, studio.Render(output));
+            EXPECT_TRUE(output == expected);
+            studio.Push(MakeMean(kInPlace3, 0));
+            EXPECT_EQ(S_OK, studio.Render(output));
+            EXPECT_TRUE(output == expected);
+
+            studio.Push(std::make_shared<CropSetting>(TASK_POST_VIGNETTE));
+            EXPECT_EQ(S_OK, studio.Render(output));
+            for (int32_t y = 0; y < cut.Height(); ++y) {
+                uint8_t* row = expected.Rows().Row(y);
+                for (int32_t i = 0; i < cut.Width() * PixelLayoutOf(target.format).BytesPerPixel(); ++i) {
+                    row[i] = ~row[i];
+                }
+            }
+            EXPECT_TRUE(output == expected);
+        }
+    }
+
+    Studio studio(srgb.Rows(), kInitialProperties, {kFinishTasks});
+    studio.Push(std::make_shared<CropSetting>(TASK_CROP_ROTATE, region));
+    studio.Push(std::make_shared<CropSetting>(TASK_POST_VIGNETTE));
+    HostPicture larger(cut.Width() + 1, cut.Height(), PF_BGRA32, SRGB_SPACE), untouched = larger;
+    EXPECT_EQ(E_INVALIDARG, studio.Render(larger));
+    EXPECT_TRUE(larger == untouched);
+
+    // A part of the crop
+    HostPicture part(10, 8, PF_BGRA32, SRGB_SPACE);
+    Crop::s_parts.clear();
+    Vignette::s_parts.clear();
+    EXPECT_EQ(S_OK, studio.Render(part, {cut.left + 3, cut.top + 2, 10, 8, 0}));
+    EXPECT_EQ((MVRECT{0, 0, 10, 8}), Crop::s_parts.at(0).rect);
+    EXPECT_EQ((MVRECT{3, 2, 13, 10}), Vignette::s_parts.at(0).rect);
+    EXPECT_EQ(cut.Width(), Vignette::s_parts.at(0).nWidth);
+
+    Crop::s_hr = E_OUTOFMEMORY;
+    EXPECT_EQ(E_OUTOFMEMORY, studio.Render(part, {cut.left, cut.top, 10, 8, 0}));
+    Crop::s_hr = S_OK;
+}
+
+TEST(RenderPlan, CropWithoutItsEffectFails) {
+    HostPicture srgb(20, 20, PF_BGRA32, SRGB_SPACE, false, 1), output(5, 5, PF_BGRA32, SRGB_SPACE);
+    HostPicture untouched = output;
+    Studio studio(srgb.Rows());
+    studio.Push(std::make_shared<CropSetting>(TASK_CROP_ROTATE, CropRegion{0, 1, 1, 5, 5}));
+    EXPECT_EQ(E_FAIL, studio.Render(output));
+    EXPECT_TRUE(output == untouched);
+}
+
+// Plans for a picture that has no pixels.
+class Planner {
+public:
+    Planner(int32_t width, int32_t height, PropertyBlock properties = kInitialProperties)
+        : m_properties(properties) {
+        BufferData picture;
+        picture.nWidth = width;
+        picture.nHeight = height;
+        m_source.source = picture;
+    }
+    HRESULT Plan(const ROI& region, const TaskList& tasks, RenderPlan& plan) {
+        return RenderPlanner({m_source, m_factory, m_cache, m_properties, 12'000'000})
+            .Plan(region, tasks, plan);
+    }
+
+private:
+    SourceInfo m_source;
+    PropertyBlock m_properties;
+    const TaskTable m_table{{kOutputTasks, kMeanTasks, kFinishTasks}};
+    CEffectHandler m_engines;
+    ImageServices m_services;
+    CTaskProcessorFactory m_factory{m_table, m_engines, m_services};
+    CImageCacheManager m_cache{m_factory};
+};
+
+TEST(RenderPlan, CutsLargePicturesIntoBlocks) {
+    const SwitchesRestored restored;
+    struct Case {
+        int32_t width, height, workers;
+        bool bDivide;
+        size_t blocks;
+    };
+    for (const Case& c : {Case{4000, 3000, 1, false, 1},
+                          {4000, 3001, 1, false, 2},
+                          {10000, 10000, 4, false, 8},
+                          {10000, 10000, 4, true, 8},
+                          {6000, 5000, 4, true, 3},
+                          {6000, 5000, 2, true, 2},
+                          {200'000'000, 3, 8, false, 3},
+                          {100'000, 100'000, 4, false, 8}}) {
+        UseWorkers(c.workers);
+        if (g_ThreadPoolPtr.Get()->WorkerCount() != c.workers) continue;  // fewer processors
+        PropertyBlock properties = kInitialProperties;
+        properties[RUN_BLOCK_DIVIDE] = c.bDivide;
+        RenderPlan plan;
+        EXPECT_EQ(S_OK, Planner(c.width, c.height, properties).Plan({}, {}, plan));
+        EXPECT_EQ(c.blocks, plan.blocks.size()) << c.width << ' ' << c.height << ' ' << c.workers;
+        EXPECT_EQ(c.height, plan.blocks.back().bottom);
+
+        RenderPlan histogram;
+        const TaskList tasks{std::make_shared<CropSetting>(TASK_LEVEL_HISTOGRAM)};
+        EXPECT_EQ(S_OK, Planner(c.width, c.height, properties).Plan({}, tasks, histogram));
+        EXPECT_EQ(1u, histogram.blocks.size());
+    }
+}
+
+TEST(RenderPlan, TurnedRegions) {
+    struct Case {
+        ROI region;
+        MVRECT box;
+    };
+    for (const Case& c : {Case{{50, 60, 20, 10, 0}, {50, 60, 70, 70}},
+                          {{50, 60, 20, 10, 720}, {50, 60, 70, 70}},
+                          {{50, 60, 20, 10, 90}, {50, 40, 60, 60}},
+                          {{50, 60, 20, 10, 450}, {50, 40, 60, 60}},
+                          {{50, 60, 20, 10, 180}, {30, 50, 50, 60}},
+                          {{50, 60, 20, 10, 270}, {40, 60, 50, 80}},
+                          {{50, 60, 20, 10, -90}, {40, 60, 50, 80}},
+                          {{50, 60, 20, 10, 30}, {50, 50, 72, 69}},
+                          {{0, 19, 20, 10, 90}, {0, 0, 10, 19}}}) {
+        RenderPlan plan;
+        EXPECT_EQ(S_OK, Planner(100, 100).Plan(c.region, {}, plan)) << c.region.angle;
+        EXPECT_EQ(c.box, plan.rectSource) << c.region.angle;
+    }
+
+    // Taken over from the crop, a region may be wider than the picture.
+    const TaskList quarter{std::make_shared<CropSetting>(TASK_CROP_ROTATE, CropRegion{90, 0, 100, 100, 40}),
+                           std::make_shared<COutputBufferSetting>()};
+    RenderPlan plan;
+    EXPECT_EQ(S_OK, Planner(40, 100).Plan({}, quarter, plan));
+    EXPECT_EQ((MVRECT{0, 0, 40, 100}), plan.rectSource);
+    EXPECT_EQ(E_INVALIDARG, Planner(40, 100).Plan({0, 100, 100, 40, 90}, quarter, plan));
+}
+
+TEST(RenderPlan, GroupsTasksAndTheirMargins) {
+    const TaskList tasks{MakeMean(kInPlace3, 3),   MakeMean(kInPlace5, 5),
+                         MakeMean(kOwnOutput4, 4), MakeMean(kInPlace2, 2),
+                         MakeMean(kOwnOutput1, 1), std::make_shared<COutputBufferSetting>()};
+    RenderPlan plan;
+    EXPECT_EQ(S_OK, Planner(100, 100).Plan({50, 50, 20, 45, 0}, tasks, plan));
+    ASSERT_EQ(4u, plan.groups.size());
+    EXPECT_EQ(2u, plan.groups[0].tasks.size());
+    EXPECT_EQ((MVRECT{49, 49, 71, 96}), plan.groups[3].in[0]);
+    EXPECT_EQ((MVRECT{50, 50, 70, 95}), plan.groups[3].out[0]);
+    EXPECT_EQ((MVRECT{47, 47, 73, 98}), plan.groups[2].out[0]);
+    EXPECT_EQ((MVRECT{43, 43, 77, 100}), plan.groups[1].in[0]);
+    EXPECT_EQ((MVRECT{35, 35, 85, 100}), plan.groups[0].in[0]);
+    EXPECT_EQ(plan.rectFront, plan.groups[0].in[0]);
+
+    // Effects that nobody looks at do not run.
+    RenderPlan unseen;
+    EXPECT_EQ(S_OK, Planner(100, 100).Plan({}, {tasks.begin(), tasks.end() - 1}, unseen));
+    EXPECT_TRUE(unseen.groups.empty());
+}
+
+}  // namespace
+}  // namespace pixora

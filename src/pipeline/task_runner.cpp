@@ -1,0 +1,46 @@
+#include "pipeline/task_runner.h"
+
+#include <cstdio>
+#include <string>
+
+#include "pipeline/step_time.h"
+#include "pixel/debug_image.h"
+#include "runtime/debug_image_switch.h"
+
+namespace pixora {
+
+HRESULT TaskRunner::m_fnProcess(std::span<const PlannedTask> tasks, const SourceInfo& sourceInfo,
+                                PixelBuffer& input, PixelBuffer& output) const {
+    const StepTime time(PERFORMANCE_TASK_5, "Total");
+    for (size_t i = 0; i < tasks.size(); ++i) {
+        if (m_bCancelled) return E_FAIL;
+        if (s_lEnableDebugImage) {
+            char number[24];
+            std::snprintf(number, sizeof(number), "%03zu_", i);
+            DumpDebugImage(input, number + GetTaskName(tasks[i].setting->eTaskID));
+        }
+        const HRESULT hr = RunTask(tasks[i], sourceInfo, input, output);
+        if (FAILED(hr)) return hr;
+    }
+    if (s_lEnableDebugImage) DumpDebugImage(output, "result");
+    return S_OK;
+}
+
+HRESULT TaskRunner::RunTask(const PlannedTask& task, const SourceInfo& sourceInfo, PixelBuffer& input,
+                            PixelBuffer& output) const {
+    const double start = platform::Seconds();
+    double engineSeconds = 0;
+    const CBaseTaskInfo& setting = *task.setting;
+    const PooledData pooled{m_pool.GetEffectData(setting.eTaskID, setting.eEffectVersion),
+                            m_pool.GetLinkedEffectData(setting.eTaskID, setting.eEffectVersion)};
+    std::unique_ptr<BaseTaskData> taskData;
+    CHECK_HR(task.processor->SetupTaskData(sourceInfo, input, {}, setting, pooled, taskData));
+    CHECK_HR(task.processor->DoTask(sourceInfo, {}, setting, *taskData, input, output, &engineSeconds));
+
+    const bool bOutput = setting.eTaskID == TASK_OUTPUT_BUFFER;
+    RecordStep(bOutput ? PERFORMANCE_PREPARE : PERFORMANCE_TASK_4, engineSeconds, "", setting.eTaskID);
+    if (!bOutput) RecordStep(PERFORMANCE_TASK_5, platform::Seconds() - start, "", setting.eTaskID);
+    return S_OK;
+}
+
+}  // namespace pixora

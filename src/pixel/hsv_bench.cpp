@@ -1,0 +1,52 @@
+#include "pixel/hsv.h"
+
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <random>
+#include <vector>
+
+#include "runtime/processor.h"
+
+namespace pixora {
+namespace {
+
+constexpr int32_t kPixels = 256;
+
+// There and back on one thread. 0 plain, 1 SSE4.1, 2 AVX2, 3 the single-colour forms.
+void ThereAndBack(benchmark::State& state) {
+    std::vector<uint16_t> pixels(kPixels * 4), result(kPixels * 4);
+    std::generate(pixels.begin(), pixels.end(), std::minstd_rand());
+    int32_t H[kPixels] = {}, S[kPixels], V[kPixels];
+    const auto single = [&] {
+        for (int32_t i = 0; i < kPixels; ++i) {
+            const uint16_t* in = &pixels[4 * i];
+            uint16_t* out = &result[4 * i];
+            RGB16ToHSV(in[2], in[1], in[0], H[i], S[i], V[i]);
+            HSVToRGB16(H[i], S[i], V[i], out[2], out[1], out[0]);
+        }
+    };
+    const auto rows = [&] {
+        RGB16ToHSVRow(pixels.data(), H, S, V, kPixels);
+        HSVToRGB16Row(H, S, V, result.data(), kPixels);
+    };
+    single();
+    const auto expected = result;
+    g_nSIMDLevel = state.range(0) > 0 ? GetSIMDLevel() : 0;
+    g_bUseAVX2 = state.range(0) > 1 && IsAVX2Available();
+    for (auto _ : state) {
+        if (state.range(0) == 3)
+            single();
+        else
+            rows();
+        benchmark::ClobberMemory();
+    }
+    g_nSIMDLevel = GetSIMDLevel();
+    g_bUseAVX2 = IsAVX2Available();
+    if (result != expected) state.SkipWithError("wrong pixels");
+    state.counters["MP/s"] = benchmark::Counter(kPixels / 1e6, benchmark::Counter::kIsIterationInvariantRate);
+}
+BENCHMARK(ThereAndBack)->Name("Hsv/rows")->DenseRange(0, 3);
+
+}  // namespace
+}  // namespace pixora

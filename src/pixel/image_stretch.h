@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+
+#include "pixel/host_rows.h"
+#include "pixel/pixel_buffer.h"
+#include "pixora/image.h"
+#include "pixora/result.h"
+
+namespace pixora {
+
+enum StretchMode : int32_t {
+    MV_STRETCH_IPP_LINEAR = 0,
+    MV_STRETCH_IPP_CUBIC = 1,
+    MV_STRETCH_IPP_SUPER = 2,  // mean of the covered area where the picture shrinks
+    MV_STRETCH_IPP_LANCZOS = 3,
+};
+
+// Resizes a picture or mask to the size of the destination, which the caller allocates in the source's pixel
+// format. Pixel centres keep their place and the edge repeats; unknown modes are linear.
+//
+// E_FAIL for an empty source or destination, E_INVALIDARG for formats of three channels.
+class CImageStretch {
+public:
+    HRESULT StretchImage(const PixelBuffer& source, const PixelBuffer& destination, int32_t nMode) const;
+    HRESULT StretchImage(const HostRows& source, const BufferData& destination, int32_t nMode) const;
+
+    // Only the given region of a PF_GRAY8 mask. What reaches out of the mask repeats its edge; E_INVALIDARG
+    // if all of it lies outside.
+    HRESULT StretchImageROI(const BufferData& source, const BufferData& destination, const ROI& rectSrcROI,
+                            int32_t nMode) const;
+};
+
+}  // namespace pixora

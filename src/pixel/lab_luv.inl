@@ -1,0 +1,54 @@
+// Lookups do not come in vectors, so rows are taken in runs: a loop for the indices, one for the lookups, one
+// for the rest.
+constexpr int32_t kRun = 64;
+
+inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, int32_t* __restrict a,
+                     int32_t* __restrict b, int32_t count, const uint16_t* __restrict table) {
+    uint16_t X[kRun], Y[kRun], fX[kRun], fY[kRun], fZ[kRun];
+    for (int32_t first = 0; first < count; first += kRun) {
+        const int32_t run = std::min(kRun, count - first);
+        const uint16_t* in = pixels + 4 * first;
+        for (int32_t i = 0; i < run; ++i) {
+            X[i] = WhiteX(in[4 * i + 2], in[4 * i + 1], in[4 * i]);
+            Y[i] = LinearY(in[4 * i + 2], in[4 * i + 1], in[4 * i]);
+        }
+        for (int32_t i = 0; i < run; ++i) {
+            fX[i] = table[X[i]];
+            fY[i] = table[Y[i]];
+            fZ[i] = table[in[4 * i]];
+        }
+        for (int32_t i = 0; i < run; ++i) {
+            const LAB lab = ToLAB(fX[i], fY[i], fZ[i]);
+            L[first + i] = lab.L;
+            a[first + i] = lab.a;
+            b[first + i] = lab.b;
+        }
+    }
+}
+
+inline void RowFromLAB(const uint16_t* L, const int32_t* a, const int32_t* b, uint16_t* pixels,
+                       int32_t count) {
+    StoreColours(pixels, count, [=](int32_t i) { return FromLAB(L[i], a[i], b[i]); });
+}
+
+inline void RowToLUV(const uint16_t* __restrict pixels, int32_t* __restrict L, int32_t* __restrict u,
+                     int32_t* __restrict v, int32_t count, const uint16_t* __restrict table) {
+    uint16_t Y[kRun];
+    for (int32_t first = 0; first < count; first += kRun) {
+        const int32_t end = std::min(first + kRun, count);
+        for (int32_t i = first; i < end; ++i) {
+            Y[i - first] = LinearY(pixels[4 * i + 2], pixels[4 * i + 1], pixels[4 * i]);
+        }
+        for (int32_t i = first; i < end; ++i) L[i] = table[Y[i - first]];
+        for (int32_t i = first; i < end; ++i) {
+            const Chroma chroma = ToUV(L[i], pixels[4 * i + 2], pixels[4 * i + 1], pixels[4 * i]);
+            u[i] = chroma.u;
+            v[i] = chroma.v;
+        }
+    }
+}
+
+inline void RowFromLUV(const int32_t* L, const int32_t* u, const int32_t* v, uint16_t* pixels,
+                       int32_t count) {
+    StoreColours(pixels, count, [=](int32_t i) { return FromLUV(L[i], u[i], v[i]); });
+}

@@ -1,0 +1,43 @@
+#include "retouch/object.h"
+
+#include "tasks/setting_testing.h"
+
+namespace pixora {
+namespace {
+
+TEST(Object, Setting) {
+    ExpectSettingWorks<CObjectGenerateSetting>({.nRead = 0, .nCompared = 52}, [](TrTaskInfo& info) {
+        FillRecord(info, &TrTaskInfo::objectSetting);
+    });
+}
+
+TEST(Object, ReplacesTheObjectOfTheSameMask) {
+    TrTaskInfo info;
+    const auto make = [&info](int32_t nMaskType, int32_t nMaskID, int32_t nShiftX) {
+        info.objectSetting.nMaskTaskID = nMaskType;
+        info.objectSetting.nMaskID = nMaskID;
+        info.objectSetting.nShiftX = nShiftX;
+        return MakeSetting<CObjectGenerateSetting>(info);
+    };
+    const auto objects = make(TASK_BRUSH, 1, 10);
+    EXPECT_EQ(objects->vecMaskSetting[0].nMaskTaskID, TASK_BRUSH);
+    EXPECT_EQ(objects->MergeFrom(make(TASK_GRADIENT, 1, 20).get()), S_OK);
+    EXPECT_EQ(objects->MergeFrom(make(MASK_TYPE_BRUSH, 1, 30).get()), S_OK);
+    EXPECT_EQ(objects->MergeFrom(nullptr), E_INVALIDARG);
+
+    ASSERT_EQ(objects->vecMaskSetting.size(), 2u);
+    EXPECT_EQ(objects->vecMaskSetting[0].nShiftX, 30);
+    EXPECT_EQ(objects->vecMaskSetting[1].nShiftX, 20);
+    EXPECT_EQ(objects->vecMaskType, std::vector<int32_t>({MASK_TYPE_BRUSH, MASK_TYPE_GRADIENT}));
+    EXPECT_EQ(objects->vecMaskID, std::vector({1, 1}));
+}
+
+TEST(Object, WrinklesHaveTheirOwnRecord) {
+    TrTaskInfo info;
+    info.eTaskID = TASK_WRINKLE_REMOVE;
+    info.wrinkleSetting.nMaskID = 4;
+    EXPECT_EQ(MakeSetting<CObjectGenerateSetting>(info)->vecMaskID, std::vector({4}));
+}
+
+}  // namespace
+}  // namespace pixora

@@ -1,0 +1,188 @@
+#include "strategies/box_blur.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "runtime/check.h"
+#include "runtime/copy_plane.h"
+#include "runtime/region_kernel.h"
+#include "runtime/saturate.h"
+
+namespace pixora {
+namespace {
+
+// What one kind of blur reads and writes, and how it is shared out.
+template <class SampleType, int32_t kLanesOfPixel, Split kSplitOfKind, bool kOnlyOpaquePixels = false>
+struct BlurKind {
+    using Sample = SampleType;
+    static constexpr int32_t kLanes = kLanesOfPixel;
+    static constexpr Split kSplit = kSplitOfKind;
+    static constexpr bool kOpaqueOnly = kOnlyOpaquePixels;
+    static constexpr int32_t kWords = kLanes + kOpaqueOnly;  // of the sums of one column
+};
+using Picture = BlurKind<uint16_t, 4, Split::Columns4>;
+using OpaquePicture = BlurKind<uint16_t, 4, Split::Rows, true>;
+using Luminance = BlurKind<uint16_t, 1, Split::Columns4>;
+using Alpha = BlurKind<uint8_t, 1, Split::Columns4>;
+
+struct PixelRange {
+    int32_t begin = 0;
+    int32_t end = 0;
+};
+
+// Some forms of the blur divide the long middle of certain rows in single precision, a group of pixels at a
+// time. Stored edits show their roundings, so they are part of the result.
+enum class SinglePrecision { Never, Halved, Reciprocal, ReciprocalSplit };
+
+struct BoxMeanRun {
+    int32_t radius = 0;
+    int32_t width = 0;
+    int32_t height = 0;
+    int32_t top = 0;  // the rows that the picture has, counted from the first one of this run
+    int32_t bottom = 0;
+    bool continued = false;  // the column sums hold the window of the row above
+    SinglePrecision single = SinglePrecision::Never;
+    SubSumCache& sums;  // of each part
+    const platform::Pages& zeros;
+};
+
+PixelRange SinglePrecisionPixels(const BoxMeanRun& run, const MVRECT& area, int32_t y) {
+    const int32_t r = run.radius;
+    bool served = false;
+    switch (run.single) {
+        case SinglePrecision::Never:
+            break;
+        case SinglePrecision::Halved:
+            served = y != run.top;
+            break;
+        case SinglePrecision::Reciprocal:
+            served = y > r && y < run.height - r;
+            break;
+        case SinglePrecision::ReciprocalSplit:
+            served = y == 0;
+            break;
+    }
+    const int32_t begin = std::max(area.left, r + 1), end = std::min(area.right, run.width - r);
+    if (!served || begin >= end) return {};
+    const int32_t group = run.single == SinglePrecision::Halved ? 2 : 4;
+    return {begin, end - (end - begin) % group};
+}
+
+uint16_t SinglePrecisionMean(SinglePrecision rule, uint32_t sum, int32_t count) {
+    const float pixels = static_cast<float>(count);
+    if (rule == SinglePrecision::Halved) {
+        return static_cast<uint16_t>(std::lrint(static_cast<float>(sum >> 1) / (pixels * 0.5f)));
+    }
+    return SaturatingCast<uint16_t>(static_cast<float>(sum) * (1.0f / pixels));
+}
+
+constexpr int32_t kChunk = 64;  // pixels divided at once
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "strategies/box_blur.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+namespace {
+
+// Gives each part zeroed memory for its column sums; a continued run must find it as the band above left it.
+template <class Kind>
+HRESULT PrepareSums(const BoxMeanRun& run, SubSumCache& sums, int32_t parts) {
+    if (!run.continued) sums = SubSumCache(parts);
+    if (sums.size() != static_cast<size_t>(parts)) return E_FAIL;
+    const auto split = Kind::kSplit == Split::Rows ? SplitRows : SplitColumns4;
+    for (int32_t i = 0; i < parts; ++i) {
+        const MVRECT area = split({0, 0, run.width, run.height}, i, parts);
+        if (area.IsEmpty()) continue;
+        const size_t columns = size_t{2} * run.radius + 1 + area.Width();
+        const size_t bytes = columns * Kind::kWords * sizeof(uint32_t);
+        if (!run.continued) sums[i] = platform::Pages(bytes);
+        if (!run.continued && !sums[i]) {
+            DbgLog("[Assert][_ChkPtrRtn_] %s is nullptr!",
+                   Kind::kLanes == 4 ? "pSubSumRGBA" : "pSubSumAlpha");
+            return E_POINTER;
+        }
+        if (sums[i].Size() != bytes) return E_FAIL;
+    }
+    return S_OK;
+}
+
+template <class Kind, class Sample = typename Kind::Sample>
+HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHeight, int32_t nInStride,
+             int32_t nOutStride, int32_t nRadius, SinglePrecision single = SinglePrecision::Never,
+             SubSumCache* pCache = nullptr, CacheMode eMode = CacheMode::WholeImage) {
+    CHECK_PTR(pInput);
+    CHECK_PTR(pOutput);
+    if (nWidth < 1 || nHeight < 1) return S_OK;
+    const Plane<const Sample> source{pInput, nWidth, nHeight, static_cast<size_t>(nInStride), Kind::kLanes};
+    const Plane<Sample> destination{pOutput, nWidth, nHeight, static_cast<size_t>(nOutStride), Kind::kLanes};
+    if (nRadius <= 0) return CopyPlane(source, destination);
+
+    if (!pCache) eMode = CacheMode::WholeImage;
+    const bool isFirst = eMode == CacheMode::WholeImage || eMode == CacheMode::FirstBand;
+    const bool isLast = eMode == CacheMode::WholeImage || eMode == CacheMode::LastBand;
+    SubSumCache ownSums;
+    SubSumCache& sums = eMode == CacheMode::WholeImage ? ownSums : *pCache;
+    const platform::Pages zeros(static_cast<size_t>(nWidth) * Kind::kLanes * sizeof(Sample));
+    CHECK_PTR(zeros);
+    const int32_t radius = std::min(nRadius, (std::min(nWidth, nHeight) - 1) / 2);
+    const BoxMeanRun run{
+        .radius = radius,
+        .width = nWidth,
+        .height = nHeight,
+        .top = isFirst ? 0 : std::numeric_limits<int32_t>::min(),
+        .bottom = isLast ? nHeight : std::numeric_limits<int32_t>::max(),
+        .continued = !isFirst,
+        // Sums of wider windows would not fit.
+        .single = radius <= 127 ? single : SinglePrecision::Never,
+        .sums = sums,
+        .zeros = zeros,
+    };
+    const int32_t parts = RegionPartCount();
+    HRESULT hr = PrepareSums<Kind>(run, sums, parts);
+    if (SUCCEEDED(hr)) {
+        using Kernel = RegionKernel<Kind::kSplit, INSTRUCTION_SETS(BoxMean<Kind>)>;
+        hr = Kernel::Run(source, destination, run, {.parts = parts});
+    }
+    if (FAILED(hr)) sums.clear();
+    return hr;
+}
+
+}  // namespace
+
+HRESULT CFastBlurStrategy::BlurARGB_Horizontal(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
+                                               int32_t nHeight, int32_t nInStride, int32_t nOutStride,
+                                               int32_t nRadius, int32_t) {
+    return Blur<OpaquePicture>(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius);
+}
+
+HRESULT CFastBlurStrategy::BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
+                                         int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
+    return Blur<Luminance>(pInput, pOutput, nWidth, nHeight, nStride, nStride, nRadius);
+}
+
+HRESULT CFastBlurStrategy::BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
+                                             int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
+    return Blur<Luminance>(pInput, pOutput, nWidth, nHeight, nStride, nStride, nRadius,
+                           s_bEnableSBMT ? SinglePrecision::ReciprocalSplit : SinglePrecision::Reciprocal);
+}
+
+HRESULT CFastBlurStrategy::BlurAlpha(const uint8_t* pInput, uint8_t* pOutput, int32_t nWidth, int32_t nHeight,
+                                     int32_t nStride, int32_t nRadius, int32_t) {
+    return Blur<Alpha>(pInput, pOutput, nWidth, nHeight, nStride, nStride, nRadius);
+}
+
+HRESULT CFastBlurStrategy::BlurARGB(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
+                                    int32_t nHeight, int32_t nInStride, int32_t nOutStride, int32_t nRadius,
+                                    int32_t, SubSumCache* pCache, CacheMode eMode) {
+    const bool halved = !g_bUseAVX2 && g_nSIMDLevel >= 2;
+    return Blur<Picture>(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius,
+                         halved ? SinglePrecision::Halved : SinglePrecision::Never, pCache, eMode);
+}
+
+}  // namespace pixora

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "platform/pages.h"
+#include "strategies/blur_strategy.h"
+
+namespace pixora {
+
+// The column sums that one band of a picture hands to the next. The caller starts with an empty one.
+using SubSumCache = std::vector<platform::Pages>;
+
+// Where a band of a picture lies that is blurred from top to bottom, one call a band.
+enum class CacheMode : int32_t { WholeImage = 0, FirstBand = 1, MiddleBand = 2, LastBand = 3 };
+
+// Box blur: each sample becomes the truncated mean of the square window around it, which ends at the borders
+// of the picture. The time does not depend on the radius. A radius that does not fit into the picture is
+// lowered until it does. Input and output must not overlap. Any number of threads may share an object.
+class CFastBlurStrategy final : public CBlurStrategy {
+public:
+    // Colours become the mean of those pixels in the window that are not fully transparent, and stay as the
+    // output held them where there are none; alpha becomes the mean of all. Both directions are blurred.
+    HRESULT BlurARGB_Horizontal(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
+                                int32_t nInStride, int32_t nOutStride, int32_t nRadius,
+                                int32_t nReserved = 0) override;
+
+    // One 16-bit sample a pixel.
+    HRESULT BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
+                          int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+
+    // As BlurLuminance, but up to radius 127 some pixels are divided in single precision and may be off by
+    // one; which ones depends on s_bEnableSBMT and the number of workers.
+    HRESULT BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
+                              int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+
+    // One 8-bit sample a pixel.
+    HRESULT BlurAlpha(const uint8_t* pInput, uint8_t* pOutput, int32_t nWidth, int32_t nHeight,
+                      int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+
+    // Blurs the colours of a picture and leaves the output's alpha. On processors with SSE2 but no AVX2 a
+    // colour may be one above the truncated mean, up to radius 127.
+    // With a cache, the picture comes in bands: pInput is the first row of a band inside the whole picture,
+    // nHeight the band's height (more than twice the radius). Width, strides, radius and number of workers
+    // stay the same for all bands. E_FAIL when the cache does not hold the sums of the band above.
+    HRESULT BlurARGB(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
+                     int32_t nInStride, int32_t nOutStride, int32_t nRadius, int32_t nReserved = 0,
+                     SubSumCache* pCache = nullptr, CacheMode eMode = CacheMode::WholeImage);
+};
+
+}  // namespace pixora

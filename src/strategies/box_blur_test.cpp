@@ -1,0 +1,294 @@
+#include "strategies/box_blur.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+
+#include "platform/pages.h"
+#include "runtime/kernel_testing.h"
+
+namespace pixora {
+namespace {
+
+using testing::GuardedPlane;
+
+CFastBlurStrategy s_blur;
+
+// One of the blurs under a common signature.
+template <class T>
+struct Operation {
+    int32_t step;  // samples a pixel
+    bool opaqueOnly;
+    HRESULT (*run)(Plane<const T> in, Plane<T> out, int32_t r);
+};
+
+const Operation<uint16_t> kOpaque{4, true, [](auto in, auto out, int32_t r) {
+                                      return s_blur.BlurARGB_Horizontal(in.first, out.first, in.width,
+                                                                        in.height, in.stride, out.stride, r);
+                                  }};
+const Operation<uint16_t> kColours{4, false, [](auto in, auto out, int32_t r) {
+                                       return s_blur.BlurARGB(in.first, out.first, in.width, in.height,
+                                                              in.stride, out.stride, r);
+                                   }};
+const Operation<uint16_t> kLuminance{1, false, [](auto in, auto out, int32_t r) {
+                                         return s_blur.BlurLuminance(in.first, out.first, in.width, in.height,
+                                                                     in.stride, r);
+                                     }};
+const Operation<uint16_t> kLuminanceSSE4{1, false, [](auto in, auto out, int32_t r) {
+                                             return s_blur.BlurLuminanceSSE4(in.first, out.first, in.width,
+                                                                             in.height, in.stride, r);
+                                         }};
+const Operation<uint8_t> kAlpha{1, false, [](auto in, auto out, int32_t r) {
+                                    return s_blur.BlurAlpha(in.first, out.first, in.width, in.height,
+                                                            in.stride, r);
+                                }};
+
+template <class T>
+GuardedPlane<T> Blurred(const Operation<T>& operation, const GuardedPlane<T>& source, int32_t r) {
+    const auto in = source.View();
+    auto result = GuardedPlane<T>(in.width, in.height, in.step).FillWithNoise(8);
+    EXPECT_EQ(S_OK, operation.run(in, result.View(), r));
+    return result;
+}
+
+// Divides the sum of a window; sees the place, because some rules round only there.
+using Mean = std::function<uint64_t(int32_t x, int32_t y, uint64_t sum, uint32_t count)>;
+
+uint64_t Truncated(int32_t, int32_t, uint64_t sum, uint32_t count) {
+    return sum / count;
+}
+
+// What Blurred has to answer, computed window by window.
+template <class T>
+GuardedPlane<T> Naive(const Operation<T>& operation, const GuardedPlane<T>& source, int32_t r,
+                      const Mean& mean = Truncated) {
+    const auto in = source.View();
+    auto result = GuardedPlane<T>(in.width, in.height, in.step).FillWithNoise(8);
+    r = std::min(r, (std::min(in.width, in.height) - 1) / 2);
+    for (int32_t y = 0; y < in.height; ++y) {
+        for (int32_t x = 0; x < in.width; ++x) {
+            uint64_t sums[4] = {};
+            uint32_t all = 0, opaque = 0;
+            for (int32_t v = std::max(0, y - r); v <= std::min(in.height - 1, y + r); ++v) {
+                for (int32_t u = std::max(0, x - r); u <= std::min(in.width - 1, x + r); ++u) {
+                    const T* pixel = in.At(u, v);
+                    ++all;
+                    if (operation.opaqueOnly && pixel[3] == 0) continue;
+                    ++opaque;
+                    for (int32_t lane = 0; lane < in.step; ++lane) sums[lane] += pixel[lane];
+                }
+            }
+            for (int32_t lane = 0; lane < std::min(3, in.step) && opaque; ++lane) {
+                result.At(x, y, lane) = static_cast<T>(mean(x, y, sums[lane], opaque));
+            }
+            if (operation.opaqueOnly) result.At(x, y, 3) = static_cast<T>(sums[3] / all);
+        }
+    }
+    return result;
+}
+
+template <class T>
+void ExpectExact(const Operation<T>& operation, int32_t width, int32_t height, int32_t r) {
+    SCOPED_TRACE(::testing::Message()
+                 << width << " x " << height << " x " << operation.step << ", radius " << r);
+    // Opaque and transparent areas wider than the smaller windows.
+    auto source = GuardedPlane<T>(width, height, operation.step).FillWithNoise(7);
+    for (int32_t y = 0; y < height && operation.opaqueOnly; ++y) {
+        for (int32_t x = 0; x < width; ++x) source.At(x, y, 3) *= (x / 16 + y / 16) % 3 == 0;
+    }
+    const auto expected = Naive(operation, source, r);
+    testing::ExpectSameInEveryWay([&] {
+        // Without AVX2 the colours follow a rule of their own.
+        if (operation.step == 4 && !operation.opaqueOnly && CurrentInstructionSet() == InstructionSet::Sse41)
+            g_nSIMDLevel = 0;
+        return Blurred(operation, source, r) == expected;
+    });
+    EXPECT_TRUE(Blurred(operation, source, r) == expected);
+}
+
+TEST(BoxBlur, EqualsBruteForceInEveryWay) {
+    struct Case {
+        int32_t width, height, radius;
+    };
+    std::vector<Case> cases{{131, 70, 1}, {143, 61, 5}, {133, 123, 60}, {10, 6, 5}, {1, 9, 3}, {200, 4, 9}};
+    for (int32_t width = 0; width <= 17; ++width) cases.push_back({width, 11, 2});
+    for (const auto& [width, height, radius] : cases) {
+        ExpectExact(kColours, width, height, radius);
+        ExpectExact(kOpaque, width, height, radius);
+        ExpectExact(kLuminance, width, height, radius);
+        ExpectExact(kAlpha, width, height, radius);
+    }
+}
+
+template <class T>
+GuardedPlane<T> White(int32_t width, int32_t height, int32_t step) {
+    GuardedPlane<T> plane(width, height, step);
+    for (int32_t y = 0; y < height; ++y) std::fill_n(plane.View().Row(y), width * step, static_cast<T>(~T{}));
+    return plane;
+}
+
+TEST(BoxBlur, WhiteStaysWhiteWhereSumsPass32Bits) {
+    const auto picture = White<uint16_t>(400, 300, 4), plane = White<uint16_t>(400, 300, 1);
+    auto colours = Blurred(kColours, picture, 140);
+    for (int32_t y = 0; y < 300; ++y) {
+        for (int32_t x = 0; x < 400; ++x) colours.At(x, y, 3) = 65535;
+    }
+    EXPECT_TRUE(colours == picture);
+    EXPECT_TRUE(Blurred(kOpaque, picture, 140) == picture);
+    EXPECT_TRUE(Blurred(kLuminance, plane, 140) == plane);
+    EXPECT_TRUE(Blurred(kLuminanceSSE4, plane, 140) == plane);
+    EXPECT_TRUE(Blurred(kAlpha, White<uint8_t>(400, 300, 1), 140) == White<uint8_t>(400, 300, 1));
+}
+
+TEST(BoxBlur, TransparentPixelsGiveNoColour) {
+    GuardedPlane<uint16_t> source(9, 3);
+    source.FillWithNoise();
+    for (int32_t y = 0; y < 3; ++y) {
+        for (int32_t x = 0; x < 9; ++x) source.At(x, y, 3) = 0;
+    }
+    std::copy_n(std::array<uint16_t, 4>{100, 20000, 65535, 65535}.data(), 4, &source.At(1, 1));
+    auto result = GuardedPlane<uint16_t>(9, 3).FillWithNoise(8);
+    const uint16_t kept[] = {result.At(5, 1, 0), result.At(5, 1, 1), result.At(5, 1, 2), 0};
+    EXPECT_EQ(S_OK, kOpaque.run(std::as_const(source).View(), result.View(), 1));
+    EXPECT_THAT(std::vector(&result.At(1, 1), &result.At(1, 1) + 4),
+                ::testing::ElementsAre(100, 20000, 65535, 7281));
+    EXPECT_THAT(std::vector(&result.At(5, 1), &result.At(5, 1) + 4), ::testing::ElementsAreArray(kept));
+}
+
+// True for the pixels that lie in whole groups, counted from where a part of the run reaches windows that
+// lose a column for each one they gain.
+bool InWholeGroup(int32_t x, int32_t width, int32_t r, int32_t group) {
+    const int32_t parts = RegionPartCount();
+    for (int32_t i = 0; i < parts; ++i) {
+        const MVRECT part = SplitColumns4({0, 0, width, 1}, i, parts);
+        if (x < part.left || x >= part.right) continue;
+        const int32_t begin = std::max(part.left, r + 1), end = std::min(part.right, width - r);
+        return x >= begin && x < begin + (end - begin) / group * group;
+    }
+    return false;
+}
+
+template <class T>
+void ExpectRounding(const Operation<T>& operation, const GuardedPlane<T>& source, int32_t r,
+                    const Mean& mean) {
+    const testing::SwitchesRestored restored;
+    g_bUseAVX2 = false;
+    for (const bool threaded : {false, true}) {
+        SCOPED_TRACE(threaded ? "split" : "inline");
+        s_bEnableSBMT = threaded;
+        testing::UseWorkers(3);
+        const auto expected = Naive(operation, source, r, mean);
+        EXPECT_TRUE(Blurred(operation, source, r) == expected);
+        EXPECT_FALSE(expected == Naive(operation, source, r)) << "no pixel shows the rule";
+    }
+}
+
+TEST(BoxBlur, ColoursRoundHalvedSumsWithoutAVX2) {
+    if (GetSIMDLevel() < 2) GTEST_SKIP();
+    for (const int32_t r : {1, 5, 20}) {
+        const auto source = GuardedPlane<uint16_t>(94, 43).FillWithNoise();
+        ExpectRounding(
+            kColours, source, r, [=](int32_t x, int32_t y, uint64_t sum, uint32_t count) -> uint64_t {
+                if (y == 0 || !InWholeGroup(x, 94, r, 2)) return sum / count;
+                return std::lrint(static_cast<float>(sum >> 1) / (static_cast<float>(count) * 0.5f));
+            });
+    }
+
+    const testing::SwitchesRestored restored;
+    GuardedPlane<uint16_t> source(5, 5);
+    for (int32_t y = 0; y < 5; ++y) std::fill_n(source.View().Row(y), 20, uint16_t{5});
+    source.At(2, 2) = 10;
+    for (const auto& [level, mean] : {std::pair{0, 5}, std::pair{2, 6}}) {
+        g_nSIMDLevel = level;
+        g_bUseAVX2 = false;
+        EXPECT_EQ(mean, Blurred(kColours, source, 1).At(2, 2));
+    }
+}
+
+TEST(BoxBlur, LuminanceSSE4MultipliesByReciprocals) {
+    for (const int32_t r : {15, 19}) {
+        // White with a few samples a little darker: single precision cannot tell their mean from white.
+        auto source = White<uint16_t>(95, 43, 1);
+        for (int32_t y = 0; y < 43; y += 32) {
+            for (int32_t x = 0; x < 95; x += 48) source.At(x, y) = 65534;
+        }
+        ExpectRounding(kLuminanceSSE4, source, r,
+                       [=](int32_t x, int32_t y, uint64_t sum, uint32_t count) -> uint64_t {
+                           const bool row = s_bEnableSBMT ? y == 0 : y > r && y < 43 - r;
+                           if (!row || !InWholeGroup(x, 95, r, 4)) return sum / count;
+                           const float mean = static_cast<float>(sum) * (1.0f / static_cast<float>(count));
+                           return static_cast<uint64_t>(std::min(mean, 65535.0f));
+                       });
+    }
+}
+
+TEST(BoxBlur, BandsEqualOneCall) {
+    const testing::SwitchesRestored restored;
+    constexpr int32_t kBands = 16, kRows = 9, r = 4;
+    const auto source = GuardedPlane<uint16_t>(101, kBands * kRows + 3).FillWithNoise();
+    const auto in = source.View();
+    for (const InstructionSet set : testing::AvailableInstructionSets()) {
+        testing::UseInstructionSet(set);
+        for (const bool threaded : {false, true}) {
+            s_bEnableSBMT = threaded;
+            auto result = GuardedPlane<uint16_t>(101, in.height).FillWithNoise(8);
+            SubSumCache cache;
+            for (int32_t run = 0; run < 2; ++run) {  // the second one finds the cache of the first
+                for (int32_t band = 0; band < kBands; ++band) {
+                    const bool last = band == kBands - 1;
+                    const CacheMode mode = band == 0 ? CacheMode::FirstBand
+                                           : last    ? CacheMode::LastBand
+                                                     : CacheMode::MiddleBand;
+                    EXPECT_EQ(S_OK, s_blur.BlurARGB(in.Row(band * kRows), result.View().Row(band * kRows),
+                                                    101, last ? kRows + 3 : kRows, in.stride, in.stride, r, 0,
+                                                    &cache, mode));
+                }
+            }
+            EXPECT_TRUE(result == Blurred(kColours, source, r));
+        }
+    }
+    SubSumCache empty;
+    auto result = source;
+    EXPECT_EQ(E_FAIL, s_blur.BlurARGB(in.Row(9), result.View().first, 101, 9, in.stride, in.stride, r, 0,
+                                      &empty, CacheMode::MiddleBand));
+    EXPECT_TRUE(result == source);
+}
+
+template <class T>
+void ExpectChecks(const Operation<T>& operation) {
+    const auto source = GuardedPlane<T>(40, 30, operation.step).FillWithNoise();
+    const auto in = source.View();
+    EXPECT_TRUE(Blurred(operation, source, 0) == source);
+
+    const auto before = GuardedPlane<T>(40, 30, operation.step).FillWithNoise(8);
+    auto result = before;
+    auto nowhere = result.View();
+    nowhere.first = nullptr;
+    EXPECT_EQ(E_POINTER, operation.run(nowhere, result.View(), 3));
+    EXPECT_EQ(E_POINTER, operation.run(in, nowhere, 3));
+    int32_t allocations = 0;
+    for (;; ++allocations) {
+        platform::FailPagesAfter(allocations);
+        const HRESULT hr = operation.run(in, result.View(), 3);
+        platform::FailPagesAfter(-1);
+        if (hr == S_OK) break;
+        EXPECT_TRUE(FAILED(hr));
+        EXPECT_TRUE(result == before);
+    }
+    EXPECT_GT(allocations, 0);
+}
+
+TEST(BoxBlur, CopiesAtRadius0AndRefusesWithoutWriting) {
+    ExpectChecks(kOpaque);
+    ExpectChecks(kColours);
+    ExpectChecks(kLuminance);
+    ExpectChecks(kLuminanceSSE4);
+    ExpectChecks(kAlpha);
+    EXPECT_EQ(E_NOTIMPL, s_blur.SetParam(nullptr));
+}
+
+}  // namespace
+}  // namespace pixora

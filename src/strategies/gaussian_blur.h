@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+
+#include "strategies/blur_strategy.h"
+
+namespace pixora {
+
+// Gaussian blur of one 16-bit plane with integer weights. BlurARGB works on a single plane too, despite its
+// name, and writes ten times the blurred value. Strides hold for input and output, which must not overlap. A
+// radius that does not fit into the plane is lowered until it does. Without a deviation the plane is copied.
+class CGaussianBlurStrategy : public CBlurStrategy {
+public:
+    HRESULT BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
+                          int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+    // Does nothing and answers S_OK.
+    HRESULT BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
+                              int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+    HRESULT SetParam(const GaussianBlurParam* pParam) override;
+    virtual HRESULT BlurARGB(const uint16_t* pInput, int32_t* pOutput, int32_t nWidth, int32_t nHeight,
+                             int32_t nStride, int32_t nRadius, int32_t nReserved = 0);
+
+protected:
+    double m_dSigma = 0.0;
+};
+
+// The same blurs in floating point: faster, rounded to the nearest, with the picture mirrored at its borders.
+// This is the one that engines use.
+class CGaussianBlurIppStrategy final : public CGaussianBlurStrategy {
+public:
+    HRESULT BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
+                          int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+    HRESULT BlurARGB(const uint16_t* pInput, int32_t* pOutput, int32_t nWidth, int32_t nHeight,
+                     int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+};
+
+}  // namespace pixora

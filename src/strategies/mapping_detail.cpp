@@ -1,0 +1,151 @@
+#include "strategies/mapping_detail.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "runtime/check.h"
+#include "runtime/saturate.h"
+
+namespace pixora {
+namespace {
+
+constexpr int32_t kEntries = 65536;
+
+// Entries of an exponential table for a factor of e.
+constexpr double kExponentialScale = 5909.0;
+
+struct PowerTables {
+    double logarithm[kEntries];     // of i + 1
+    int32_t exponential[kEntries];  // 65536 to the power i / 65535, rounded
+
+    PowerTables() {
+        const double logarithmOf65536 = 11.090354888959125;
+        for (int32_t i = 0; i < kEntries; ++i) {
+            logarithm[i] = std::log(i + 1.0);
+            exponential[i] = static_cast<int32_t>(std::exp(i / 65535.0 * logarithmOf65536) + 0.5);
+        }
+    }
+};
+
+const PowerTables& Powers() {
+    static const PowerTables tables;
+    return tables;
+}
+
+// Which sample of a pixel is the largest, the middle and the smallest. Among equal ones the largest is the
+// first in the pixel, then the smallest.
+struct ChannelOrder {
+    int32_t max, mid, min;
+
+    explicit ChannelOrder(const uint16_t* pixel) {
+        max = pixel[0] >= pixel[1] && pixel[0] >= pixel[2] ? 0 : pixel[1] >= pixel[2] ? 1 : 2;
+        const int32_t first = max == 0 ? 1 : 0, second = max == 2 ? 1 : 2;
+        min = pixel[first] <= pixel[second] ? first : second;
+        mid = 3 - max - min;
+    }
+
+    void Write(uint16_t* pixel, int32_t newMax, int32_t newMid, int32_t newMin, int32_t nBoundary) const {
+        pixel[max] = static_cast<uint16_t>(std::min(newMax, nBoundary));
+        pixel[mid] = static_cast<uint16_t>(std::min(newMid, nBoundary));
+        pixel[min] = static_cast<uint16_t>(std::min(newMin, nBoundary));
+    }
+};
+
+struct WeightMapping {
+    const RuleTable& table;
+    Plane<const uint16_t> gradient;
+    double dWeight;
+    const PowerTables& powers;
+    const uint32_t* pnSatMappingTable;
+    const uint32_t* pnSatWeightingTable;
+};
+
+struct LevelsMapping {
+    const RuleTable& table;
+    Plane<const uint16_t> gradient;
+    const DetailLevels& levels;
+    double dScale;   // from the tones of the picture to those of the table
+    double dBase;    // the table's value for the darkest tones that count
+    double dFactor;  // from the tones of the table back to those of the picture
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "strategies/mapping_detail.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+namespace {
+
+HRESULT CopyTable(const uint32_t* pTable, int32_t nCount, platform::Pages& table) {
+    if (nCount < 1 || !pTable) return S_OK;
+    if (nCount > kEntries) return E_INVALIDARG;
+    std::copy_n(pTable, nCount, table.Data<uint32_t>());
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT CRGBDetailMappingStrategy::InitMappingStrategy() {
+    m_pnSatMappingTable = platform::Pages(kEntries * sizeof(uint32_t));
+    CHECK_ALLOC(m_pnSatMappingTable);
+    m_pnSatWeightingTable = platform::Pages(kEntries * sizeof(uint32_t));
+    CHECK_ALLOC(m_pnSatWeightingTable);
+    return S_OK;
+}
+
+HRESULT CRGBDetailMappingStrategy::SetSatMappingTable(const uint32_t* pTable, int32_t nCount) {
+    CHECK_PTR(m_pnSatMappingTable);
+    return CopyTable(pTable, nCount, m_pnSatMappingTable);
+}
+
+HRESULT CRGBDetailMappingStrategy::SetSatWeightingTable(const uint32_t* pTable, int32_t nCount) {
+    CHECK_PTR(m_pnSatWeightingTable);
+    return CopyTable(pTable, nCount, m_pnSatWeightingTable);
+}
+
+HRESULT CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(Source source, Destination destination,
+                                                                  Source gradient, double dWeight) const {
+    CHECK_PTR(m_pnSatMappingTable);
+    CHECK_PTR(m_pnSatWeightingTable);
+    RuleTable table;
+    const HRESULT hr = GetRuleTable(table);
+    if (FAILED(hr)) return hr;
+    const WeightMapping mapping{.table = table,
+                                .gradient = gradient,
+                                .dWeight = dWeight,
+                                .powers = Powers(),
+                                .pnSatMappingTable = m_pnSatMappingTable.Data<uint32_t>(),
+                                .pnSatWeightingTable = m_pnSatWeightingTable.Data<uint32_t>()};
+    using Kernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(MapByGradient<WeightMapping>)>;
+    return Kernel::Run(source, destination, mapping);
+}
+
+HRESULT CRGBDetailMappingStrategy::ApplyMappingDetailFnv(Source source, Destination destination,
+                                                         Source gradient, const DetailLevels& levels) const {
+    RuleTable table;
+    const HRESULT hr = GetRuleTable(table);
+    if (FAILED(hr)) return hr;
+
+    const int32_t boundary = table.nBoundary;
+    const double range = levels.dHigh - levels.dLow;
+    int32_t dark = 0;
+    if (range > 0) {
+        const double share = std::max(levels.dMean * 0.8 - levels.dLow, 0.0) / range;
+        dark = std::min(SaturatingCast<int32_t>(share * boundary + 0.5), boundary);
+    }
+    const int32_t base = table.entry[dark];
+    const int32_t rise = table.entry[boundary] - base;
+    const LevelsMapping mapping{.table = table,
+                                .gradient = gradient,
+                                .levels = levels,
+                                .dScale = range > 0 ? boundary / range : 0,
+                                .dBase = static_cast<double>(base),
+                                .dFactor = rise != 0 ? range / rise : 1};
+    using Kernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(MapByGradient<LevelsMapping>)>;
+    return Kernel::Run(source, destination, mapping);
+}
+
+}  // namespace pixora

@@ -1,0 +1,90 @@
+#include "strategies/mask_morphology.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <vector>
+
+#include "platform/pages.h"
+#include "runtime/copy_plane.h"
+#include "runtime/region_kernel.h"
+
+namespace pixora {
+namespace {
+
+constexpr int32_t kStrip = 1024;  // columns whose output rows stay in the cache while a disc passes
+
+struct Disc {
+    int32_t radius = 0;
+    std::vector<int32_t> halfWidths;  // for each distance from the middle row
+
+    // Working memory: for each part, the maxima of 1, 2, 4 ... samples of one row.
+    int32_t levels = 0;
+    size_t samples = 0;
+    platform::Pages memory;
+
+    Disc(int32_t r, int32_t columns, int32_t parts)
+        : radius(r),
+          levels(std::bit_width(static_cast<uint32_t>(2 * r + 1))),
+          samples(size_t{2} * r + std::min(columns, kStrip)),
+          memory(samples * levels * parts) {
+        for (int32_t d = 0; d <= r; ++d) {
+            halfWidths.push_back(static_cast<int32_t>(std::sqrt(double{1} * (r - d) * (r + d))));
+        }
+    }
+    uint8_t* Windows(const RegionPart& part, int32_t level) const {
+        return memory.Data<uint8_t>() + samples * (levels * part.index + level);
+    }
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "platform/morphology.inl"
+#include "runtime/instruction_sets.inl"
+#define PIXORA_INL "strategies/mask_morphology.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+
+HRESULT CMaskMorphStrategy::Morph(const uint8_t* pInput, uint8_t* pOutput, int32_t nImgWidth,
+                                  int32_t nImgHeight, int32_t nImgStride, int32_t nRadius,
+                                  const MVRECT& rectROI) {
+    if (!pInput || !pOutput || nRadius == 0) return E_INVALIDARG;
+    if (nImgWidth < 1 || nImgHeight < 1) return S_OK;
+    Plane<const uint8_t> source{pInput, nImgWidth, nImgHeight, static_cast<size_t>(nImgStride)};
+    const Plane<uint8_t> destination{pOutput, nImgWidth, nImgHeight, static_cast<size_t>(nImgStride)};
+    MVRECT area = source.Rect();
+    if (!rectROI.IsEmpty()) {
+        area = {std::max(0, rectROI.left), std::max(0, rectROI.top), std::min(nImgWidth, rectROI.right),
+                std::min(nImgHeight, rectROI.bottom)};
+    }
+
+    // A disc that covers the whole plane from each of its corners changes nothing more when it grows.
+    const int64_t covering = int64_t{nImgWidth} + nImgHeight;
+    const auto radius = static_cast<int32_t>(std::min(std::abs(int64_t{nRadius}), covering));
+    const int32_t parts = RegionPartCount();
+    const Disc disc(radius, nImgWidth, parts);
+    if (!disc.memory) return E_FAIL;
+
+    platform::Pages copy;
+    if (pInput == pOutput) {
+        copy = platform::Pages(static_cast<size_t>(nImgWidth) * nImgHeight);
+        if (!copy) return E_FAIL;
+        const Plane<uint8_t> before{copy.Data<uint8_t>(), nImgWidth, nImgHeight,
+                                    static_cast<size_t>(nImgWidth)};
+        if (FAILED(CopyPlane(source, before))) return E_FAIL;
+        source = before;
+    } else if (area != source.Rect() && FAILED(CopyPlane(source, destination))) {
+        return E_FAIL;
+    }
+    using Grow = RegionKernel<Split::Rows, INSTRUCTION_SETS(MoveEdges<true>)>;
+    using Shrink = RegionKernel<Split::Rows, INSTRUCTION_SETS(MoveEdges<false>)>;
+    const Region region{.source = area, .destination = area, .parts = parts};
+    const HRESULT hr = nRadius > 0 ? Grow::Run(source, destination, disc, region)
+                                   : Shrink::Run(source, destination, disc, region);
+    return FAILED(hr) ? E_FAIL : S_OK;
+}
+
+}  // namespace pixora

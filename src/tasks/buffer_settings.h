@@ -1,0 +1,47 @@
+// Settings that carry buffers in place of effect parameters.
+#pragma once
+
+#include "tasks/setting.h"
+
+namespace pixora {
+
+// The memory that a render writes its picture into: the host's, one block of it, or a cache's.
+struct COutputBufferSetting final : Setting<COutputBufferSetting, CSimpleEffectSetting,
+                                            &TrTaskInfo::outputBufferSetting, 58, TASK_OUTPUT_BUFFER> {
+    uint8_t* pBuffer = nullptr;
+    uint8_t** ppBuffer = nullptr;  // one pointer for each row
+    int32_t bChunk = 0;            // 0: pBuffer counts, otherwise ppBuffer
+    int32_t nWidth = 0;
+    int32_t nHeight = 0;
+    int32_t nStride = 0;  // bytes
+    PixelFormat ePixelFormat = PF_BGRA32;
+    ColorSpace eColorSpace = SRGB_SPACE;
+
+    static auto Parameters(auto& r) {
+        return std::tie(r.pBuffer, r.ppBuffer, r.bChunk, r.nWidth, r.nHeight, r.nStride, r.ePixelFormat,
+                        r.eColorSpace);
+    }
+};
+
+enum ImageCacheType : uint32_t {
+    NO_CACHE = 0,
+    TAT_MAP_CACHE = 1,
+    SNAPSHOT_CACHE = 2,
+    TONE_CURVE_MAP_CACHE = 3,
+};
+
+// Placed between two tasks of a block, it keeps the picture as it is there.
+struct CCacheBufferSetting final
+    : Setting<CCacheBufferSetting, CSimpleEffectSetting, nullptr, 59, TASK_CACHE_BUFFER> {
+    ImageCacheType eCacheType = NO_CACHE;
+
+    explicit CCacheBufferSetting(ImageCacheType type = NO_CACHE) : eCacheType(type) {}
+
+    static auto Parameters(auto& r) { return std::tie(r.eCacheType); }
+
+    std::shared_ptr<CBaseTaskInfo> DeepCopy() const override {
+        return std::make_shared<CCacheBufferSetting>(eCacheType);
+    }
+};
+
+}  // namespace pixora

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+
+namespace pixora {
+
+// An engine: what a task does to pixels. Images and blocks share engines, so a call changes nothing in them.
+class CBaseEffect {
+public:
+    explicit CBaseEffect(bool bInPlace = true) : m_bInPlace(bInPlace) {}
+    virtual ~CBaseEffect() = default;
+
+    // The result may be written into the buffer that is read.
+    bool IsInPlace() const { return m_bInPlace; }
+
+private:
+    const bool m_bInPlace;
+};
+
+// Tables, curves or masks that an engine makes from a setting once, before the blocks run. All blocks read
+// them.
+struct CBaseEffectData {
+    virtual ~CBaseEffectData() = default;
+
+    bool bNewData = false;  // made since the task that reads it last made its own
+};
+
+}  // namespace pixora

@@ -1,0 +1,101 @@
+// Settings with one set of values for each mask. Most of them are one line:
+//
+//   struct CMaskClaritySettingArray final
+//       : MaskedSetting<CMaskClaritySettingArray, &TrTaskInfo::clarityMaskSetting, 26, TASK_CLARITY_MASK> {
+//       static auto Parameters(auto& r) { return std::tie(r.nClarity); }
+//   };
+#pragma once
+
+#include <algorithm>
+#include <type_traits>
+#include <vector>
+
+#include "tasks/setting.h"
+
+namespace pixora {
+
+namespace detail {
+
+template <class Record>
+struct EntryType {
+    using type = void;
+};
+template <class Record>
+requires requires(Record& record) {
+    record.entries;
+}
+struct EntryType<Record> {
+    using type = std::remove_cvref_t<decltype(std::declval<Record&>().entries[0])>;
+};
+
+template <auto kRecord>
+using HostEntry = typename EntryType<typename RecordType<kRecord>::type>::type;
+
+}  // namespace detail
+
+// Entry is what the setting keeps of each mask. The host's own entries are kept and returned whole, of others
+// only the fields in Parameters(), which lists the fields of an entry here. Without a Parameters() of its own
+// the class uses that of Entry. A class whose record has no `entries` replaces ReadRecord and WriteRecord.
+template <class Self, auto kRecord, int32_t kKind, TaskID kTask, class Entry = detail::HostEntry<kRecord>>
+struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kKind, kTask> {
+    using typename MaskedSetting::Setting::Record;
+    using HostEntry = detail::HostEntry<kRecord>;
+
+    std::vector<Entry> vecMaskSetting;  // one for each entry of vecMaskType
+
+    static auto Parameters(auto& entry) { return Entry::Parameters(entry); }
+
+    void ReadRecord(const Record& record) {
+        const int32_t nCount = std::clamp(record.nCount, 0, kMaxTaskMasks);
+        for (int32_t i = 0; i < nCount; ++i) {
+            if constexpr (detail::HasMask<HostEntry>) {
+                this->AddMask(record.entries[i].mask);
+            } else {
+                this->AddMask({record.nMaskType[i], record.nMaskID[i]});
+            }
+            Self::CopyEntry(vecMaskSetting.emplace_back(), record.entries[i]);
+        }
+    }
+
+    void WriteRecord(Record& record) const {
+        record.nCount = static_cast<int32_t>(std::min<size_t>(vecMaskSetting.size(), kMaxTaskMasks));
+        for (int32_t i = 0; i < record.nCount; ++i) {
+            Self::CopyEntry(record.entries[i], vecMaskSetting[i]);
+            const MaskRef mask = this->Mask(i);
+            if constexpr (detail::HasMask<HostEntry>) {
+                record.entries[i].mask = mask;
+            } else {
+                record.nMaskType[i] = mask.nMaskType;
+                record.nMaskID[i] = mask.nMaskID;
+            }
+        }
+    }
+
+    static void CopyEntry(auto& to, const auto& from) {
+        if constexpr (std::is_same_v<Entry, HostEntry>) {
+            to = from;
+        } else {
+            detail::CopyParameters(Self::Parameters(to), Self::Parameters(from));
+        }
+    }
+
+    // The same number of masks, and same(a, b) for the values of each.
+    template <class F>
+    bool HasSameEntries(const Self& other, F same) const {
+        return std::equal(vecMaskSetting.begin(), vecMaskSetting.end(), other.vecMaskSetting.begin(),
+                          other.vecMaskSetting.end(), same);
+    }
+
+    bool HasSameParameters(const Self& other) const {
+        return HasSameEntries(other, [](const Entry& a, const Entry& b) {
+            return detail::SameParameters(Self::Parameters(a), Self::Parameters(b));
+        });
+    }
+    bool HasFiniteParameters() const {
+        return std::all_of(vecMaskSetting.begin(), vecMaskSetting.end(), [](const Entry& entry) {
+            return detail::FiniteParameters(Self::Parameters(entry));
+        });
+    }
+};
+
+}  // namespace pixora

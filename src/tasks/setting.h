@@ -1,0 +1,222 @@
+// What the settings classes have in common. A class names its record in TrTaskInfo, its codes and its fields:
+//
+//   struct CClaritySetting final
+//       : Setting<CClaritySetting, CSimpleEffectSetting, &TrTaskInfo::claritySetting, 52, TASK_CLARITY> {
+//       int32_t nClarity = 0;  // -100..100
+//
+//       static auto Parameters(auto& r) { return std::tie(r.nClarity); }
+//   };
+//
+// Parameters() lists the fields of a setting and, as they have the same names, of the host's record. So one
+// line says what is read from the host, written back and compared.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <concepts>
+#include <memory>
+#include <tuple>
+#include <type_traits>
+
+#include "tasks/base_setting.h"
+
+namespace pixora {
+
+// How the host's record becomes settings.
+struct SourceFilterContext {
+    TaskID eTaskID = TASK_NONE;
+    int32_t eEffectVersion = EFFECT_VERSION_3;
+    ProcessMode eProcessMode = PROCESS_NORMAL;
+};
+
+// Not-a-number is never within a range.
+template <class T>
+constexpr bool IsWithin(T value, std::type_identity_t<T> low, std::type_identity_t<T> high) {
+    return value >= low && value <= high;
+}
+
+// Overload it for records with floating-point fields that stand in an array.
+template <class T>
+bool IsFiniteParameter(const T& value) {
+    if constexpr (std::is_floating_point_v<T>) {
+        return std::isfinite(value);
+    } else if constexpr (requires { std::begin(value); }) {
+        return std::all_of(std::begin(value), std::end(value),
+                           [](const auto& element) { return IsFiniteParameter(element); });
+    } else {
+        return true;
+    }
+}
+
+namespace detail {
+
+template <class T>
+bool SameParameter(const T& a, const T& b) {
+    if constexpr (std::is_array_v<T>) {
+        return std::equal(std::begin(a), std::end(a), std::begin(b));
+    } else {
+        return a == b;
+    }
+}
+
+template <class To, class From>
+void CopyParameter(To& to, const From& from) {
+    if constexpr (std::is_array_v<To>) {
+        static_assert(std::extent_v<To> == std::extent_v<From>);
+        std::copy(std::begin(from), std::end(from), std::begin(to));
+    } else {
+        to = static_cast<To>(from);
+    }
+}
+
+// Calls f with each pair of fields until it answers false.
+template <class... A, class... B, class F>
+bool ForEachPair(std::tuple<A&...> a, std::tuple<B&...> b, F f) {
+    static_assert(sizeof...(A) == sizeof...(B));
+    const auto visit = [&]<size_t... i>(std::index_sequence<i...>) {
+        return (f(std::get<i>(a), std::get<i>(b)) && ...);
+    };
+    return visit(std::index_sequence_for<A...>());
+}
+
+template <class A, class B>
+bool SameParameters(A a, B b) {
+    return ForEachPair(a, b, [](const auto& x, const auto& y) { return SameParameter(x, y); });
+}
+
+template <class A, class B>
+void CopyParameters(A to, B from) {
+    ForEachPair(to, from, [](auto& x, const auto& y) { return CopyParameter(x, y), true; });
+}
+
+template <class A>
+bool FiniteParameters(A fields) {
+    return std::apply([](const auto&... field) { return (IsFiniteParameter(field) && ...); }, fields);
+}
+
+template <class Record>
+concept HasMask = requires(Record& record) {
+    record.mask;
+};
+
+template <auto kRecord>
+struct RecordType {
+    using type = std::remove_cvref_t<decltype(std::declval<TrTaskInfo&>().*kRecord)>;
+};
+template <>
+struct RecordType<nullptr> {
+    using type = std::nullptr_t;
+};
+
+}  // namespace detail
+
+// kRecord is nullptr for tasks that the host neither describes nor sees. kTask is the identifier of the task;
+// kOtherTasks are further ones that the class serves, and the context decides. A base of
+// CBaseMaskSettingArray together with a record that has a `mask` makes a setting with one mask.
+template <class Self, class Base, auto kRecord, int32_t kKind, TaskID kTask, TaskID... kOtherTasks>
+struct Setting : Base {
+    using Record = typename detail::RecordType<kRecord>::type;
+    static constexpr auto kHostRecord = kRecord;
+    static constexpr int32_t kSettingKind = kKind;
+    static constexpr TaskID kTaskID = kTask;
+
+    // A class sets these to true where it
+    static constexpr bool kHasVideoMode = false;   // renders films in another way
+    static constexpr bool kVersionCounts = false;  // compares and copies the effect version as a parameter
+
+    Setting() {
+        this->eTaskID = kTask;
+        this->eSettingKind = kKind;
+    }
+
+    static auto Parameters(auto&) { return std::tuple<>(); }
+
+    void SetContext(const SourceFilterContext& context) {
+        if (((context.eTaskID == kOtherTasks) || ...)) this->eTaskID = context.eTaskID;
+        this->eEffectVersion = context.eEffectVersion;
+        if (Self::kHasVideoMode) this->eProcessMode = context.eProcessMode;
+    }
+
+    // A class that reads more than its own record replaces Read, one with another layout than the host's
+    // ReadRecord and WriteRecord. All are called on a new object whose header is complete.
+    void Read(const TrTaskInfo& info) {
+        if constexpr (kHasRecord) self().ReadRecord(info.*kRecord);
+    }
+
+    void ReadRecord(const Record& record) {
+        detail::CopyParameters(Self::Parameters(self()), Self::Parameters(record));
+        if constexpr (kHasMask) this->AddMask(record.mask);
+    }
+
+    void WriteRecord(Record& record) const {
+        detail::CopyParameters(Self::Parameters(record), Self::Parameters(self()));
+        if constexpr (kHasMask) {
+            if (!this->vecMaskID.empty()) record.mask = this->Mask(0);
+        }
+    }
+
+    std::shared_ptr<CBaseTaskInfo> DeepCopy() const override { return std::make_shared<Self>(self()); }
+
+    bool IsEqual(const CBaseTaskInfo* other) const override {
+        const Self* same = SameTask(other);
+        return same && (!Self::kVersionCounts || same->eEffectVersion == this->eEffectVersion) &&
+               self().HasSameParameters(*same);
+    }
+
+    HRESULT GetTrTaskInfo(TrTaskInfo& info) const override {
+        if constexpr (kHasRecord) {
+            info.eTaskID = this->eTaskID;
+            info.eEffectVersion = this->eEffectVersion;
+            self().WriteRecord(info.*kRecord);
+            return S_OK;
+        } else {
+            return E_INVALIDARG;
+        }
+    }
+
+    bool IsFinite() const override { return self().HasFiniteParameters(); }
+
+    // Overrides the operation where Base has it.
+    HRESULT CopyFrom(const CBaseTaskInfo* other) {
+        const auto* source = dynamic_cast<const Self*>(other);
+        if (!source) return E_INVALIDARG;
+        SettingHeader header = *this;
+        if (Self::kVersionCounts) header.eEffectVersion = source->eEffectVersion;
+        self() = *source;
+        static_cast<SettingHeader&>(*this) = header;
+        return S_OK;
+    }
+
+    bool HasSameParameters(const Self& other) const {
+        return detail::SameParameters(Self::Parameters(self()), Self::Parameters(other));
+    }
+    bool HasFiniteParameters() const { return detail::FiniteParameters(Self::Parameters(self())); }
+
+    // So that settings can be parameters of another one.
+    friend bool operator==(const Self& a, const Self& b) { return a.IsEqual(&b); }
+
+protected:
+    // The other setting if it is one of this class for the same task, otherwise null.
+    const Self* SameTask(const CBaseTaskInfo* other) const {
+        return other && other->eTaskID == this->eTaskID ? dynamic_cast<const Self*>(other) : nullptr;
+    }
+
+    Self& self() { return static_cast<Self&>(*this); }
+    const Self& self() const { return static_cast<const Self&>(*this); }
+
+private:
+    static constexpr bool kHasRecord = !std::is_null_pointer_v<Record>;
+    static constexpr bool kHasMask =
+        std::derived_from<Base, CBaseMaskSettingArray> && detail::HasMask<Record>;
+};
+
+// The setting that the host's record describes.
+template <class T>
+std::shared_ptr<T> MakeSetting(const TrTaskInfo& info, const SourceFilterContext& context = {}) {
+    auto setting = std::make_shared<T>();
+    setting->SetContext(context);
+    setting->Read(info);
+    return setting;
+}
+
+}  // namespace pixora

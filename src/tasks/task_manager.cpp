@@ -1,0 +1,134 @@
+#include "tasks/task_manager.h"
+
+#include <algorithm>
+#include <set>
+
+#include "tasks/task_order.h"
+
+namespace pixora {
+namespace {
+
+constexpr int32_t kKindBits = 0xF;
+
+bool IsAdjustmentOrQuery(TaskID task) {
+    const int32_t kind = task & kKindBits;
+    return kind == 1 || kind == 3;
+}
+
+bool IsSingleInstance(TaskID task) {
+    switch (task) {
+        case TASK_GENERATE_SPOT:
+        case TASK_APPLY_SPOT:
+        case TASK_GENERATE_OBJECT:
+        case TASK_APPLY_OBJECT:
+        case TASK_GENERATE_WARP:
+        case TASK_APPLY_WARP:
+        // These come again with each push of their main task, and the render would take the oldest.
+        case TASK_NOISE_INFO:
+        case TASK_SHARPNESS_INFO:
+        case TASK_VIGNETTE_MASK:
+        case TASK_LENS_CORRECT_INFO:
+        case TASK_BLUR_INFO:
+        case TASK_VELMOR_DENOISE:
+        case TASK_VELMOR_HDR:
+        case TASK_RELEASE_DENOISE:
+            return true;
+        default:
+            return IsAdjustmentOrQuery(task);
+    }
+}
+
+ExecutionOrder OrderFor(const TaskList& tasks) {
+    if (HasTaskId(tasks, TASK_DETECT_AUTO_TONE)) return EXECUTION_ORDER_B;
+    const bool bBlackWhite = HasTaskId(tasks, TASK_BLACK_WHITE);
+    if (GetMaxEffectVersion(tasks) >= EFFECT_VERSION_7) {
+        return bBlackWhite ? EXECUTION_ORDER_C : EXECUTION_ORDER_A;
+    }
+    return bBlackWhite ? EXECUTION_ORDER_E : EXECUTION_ORDER_D;
+}
+
+auto HasId(TaskID eTaskID) {
+    return [eTaskID](const std::shared_ptr<CBaseTaskInfo>& ptrTask) { return ptrTask->eTaskID == eTaskID; };
+}
+
+}  // namespace
+
+bool HasTaskId(const TaskList& tasks, TaskID eTaskID) {
+    return std::any_of(tasks.begin(), tasks.end(), HasId(eTaskID));
+}
+
+int32_t GetMaxEffectVersion(const TaskList& tasks) {
+    int32_t nVersion = 0;
+    for (const auto& ptrTask : tasks) nVersion = std::max(nVersion, ptrTask->eEffectVersion);
+    return nVersion;
+}
+
+HRESULT FindTaskById(TaskID eTaskID, TaskList& tasks, std::shared_ptr<CBaseTaskInfo>& ptrTask, bool bRemove) {
+    const auto found = std::find_if(tasks.begin(), tasks.end(), HasId(eTaskID));
+    if (found == tasks.end()) return E_FAIL;
+    ptrTask = *found;
+    if (bRemove) tasks.erase(found);
+    return S_OK;
+}
+
+void AddOrReplaceTask(const std::shared_ptr<CBaseTaskInfo>& ptrTask, TaskList& tasks) {
+    if (IsSingleInstance(ptrTask->eTaskID)) {
+        const auto last = std::find_if(tasks.rbegin(), tasks.rend(), HasId(ptrTask->eTaskID));
+        if (last != tasks.rend()) {
+            // Caches compare their lists with this one, so the task they know must not change.
+            std::shared_ptr<CBaseTaskInfo> merged = (*last)->DeepCopy();
+            if (merged->MergeFrom(ptrTask.get()) == S_OK) {
+                *last = std::move(merged);
+                return;
+            }
+            tasks.erase(std::next(last).base());
+        }
+    }
+    tasks.push_back(ptrTask);
+}
+
+void RemoveDuplicateTasks(TaskList& tasks) {
+    std::set<TaskID> seen;
+    const auto isEarlier = [&seen](const std::shared_ptr<CBaseTaskInfo>& ptrTask) {
+        return IsAdjustmentOrQuery(ptrTask->eTaskID) && !seen.insert(ptrTask->eTaskID).second;
+    };
+    tasks.erase(tasks.begin(), std::remove_if(tasks.rbegin(), tasks.rend(), isEarlier).base());
+}
+
+void SortTasks(TaskList& tasks) {
+    const ExecutionOrder order = OrderFor(tasks);
+    std::stable_sort(tasks.begin(), tasks.end(), [order](const auto& a, const auto& b) {
+        return GetExecutionRank(order, a->eTaskID) < GetExecutionRank(order, b->eTaskID);
+    });
+}
+
+HRESULT CTaskManager::AddTask(std::shared_ptr<CBaseTaskInfo> ptrTask) {
+    m_ptrTaskInfos.push_back(std::move(ptrTask));
+    return S_OK;
+}
+
+HRESULT CTaskManager::PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask) {
+    if (m_ptrTaskInfos.empty()) return S_OK;
+    ptrTask = std::move(m_ptrTaskInfos.back());
+    m_ptrTaskInfos.pop_back();
+    return S_OK;
+}
+
+HRESULT CTaskManager::EraseTask(uint32_t beginIndex, uint32_t endIndex) {
+    if (beginIndex >= endIndex || endIndex > m_ptrTaskInfos.size()) return S_FALSE;
+    m_ptrTaskInfos.erase(m_ptrTaskInfos.begin() + beginIndex, m_ptrTaskInfos.begin() + endIndex);
+    return S_OK;
+}
+
+HRESULT CTaskManager::ClearTask() {
+    m_ptrTaskInfos.clear();
+    return S_OK;
+}
+
+HRESULT CTaskManager::GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask) const {
+    if (index >= m_ptrTaskInfos.size()) return E_FAIL;
+    ptrTask = m_ptrTaskInfos[index];
+    return S_OK;
+}
+
+}  // namespace pixora

@@ -1,0 +1,49 @@
+// Lists of tasks: adding, finding, and the order in which tasks run.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "tasks/base_setting.h"
+
+namespace pixora {
+
+bool HasTaskId(const TaskList& tasks, TaskID eTaskID);
+
+// 0 for an empty list.
+int32_t GetMaxEffectVersion(const TaskList& tasks);
+
+// The first task with the identifier; E_FAIL if there is none, and ptrTask stays as it was.
+HRESULT FindTaskById(TaskID eTaskID, TaskList& tasks, std::shared_ptr<CBaseTaskInfo>& ptrTask,
+                     bool bRemove = false);
+
+// Adds a task. Of most tasks a list holds one: the new one merges into the last of its kind, or replaces it.
+void AddOrReplaceTask(const std::shared_ptr<CBaseTaskInfo>& ptrTask, TaskList& tasks);
+
+// Of each adjustment and each query, only the last one stays.
+void RemoveDuplicateTasks(TaskList& tasks);
+
+// Brings the tasks into the order in which they run. Equal tasks keep their order.
+void SortTasks(TaskList& tasks);
+
+// A task list as the host edits it.
+class CTaskManager {
+public:
+    HRESULT AddTask(std::shared_ptr<CBaseTaskInfo> ptrTask);
+
+    // Takes the last task out. An empty list succeeds too and leaves ptrTask as it was.
+    HRESULT PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask);
+
+    // Removes the tasks from beginIndex up to but not including endIndex. S_FALSE: there is no such range.
+    HRESULT EraseTask(uint32_t beginIndex, uint32_t endIndex);
+
+    HRESULT ClearTask();
+
+    // E_FAIL for an index outside the list.
+    HRESULT GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask) const;
+
+protected:
+    TaskList m_ptrTaskInfos;
+};
+
+}  // namespace pixora

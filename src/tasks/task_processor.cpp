@@ -1,0 +1,61 @@
+#include "tasks/task_processor.h"
+
+#include "pixel/working_space.h"
+#include "platform/clock.h"
+#include "runtime/configuration.h"
+
+namespace pixora {
+namespace {
+
+// Brings the rectangle into a colour space. The buffer's record follows, since it looks at the same samples.
+HRESULT ConvertPart(PixelBuffer& buffer, const MVRECT& rect, ColorSpace space) {
+    if (buffer.eColorSpace == space) return S_OK;
+    PixelBuffer part = rect.IsEmpty() ? buffer : buffer.Sub(rect);
+    CHECK_HR(g_ROMMRGBColorContext.ColorTransform(part, space));
+    buffer.eColorSpace = part.eColorSpace;
+    buffer.nColorDepth = part.nColorDepth;
+    buffer.nChannelBoundary = part.nChannelBoundary;
+    return S_OK;
+}
+
+}  // namespace
+
+ColorSpace CBaseTaskProcessor::GetWorkColorSpace() const {
+    return s_lEnableProPhotoRGB ? ROMMRGB_SPACE : SRGB_SPACE;
+}
+
+HRESULT CBaseTaskProcessor::SetupTaskData(const SourceInfo& sourceInfo, PixelBuffer& pixelBufferIn,
+                                          const MVRECT& rect, const CBaseTaskInfo& task,
+                                          const PooledData& pooled,
+                                          std::unique_ptr<BaseTaskData>& taskData) const {
+    if (m_kind.bConvertInput) CHECK_HR(ConvertPart(pixelBufferIn, rect, GetWorkColorSpace()));
+    const auto moved = m_kind.bMoveSetting && !rect.IsEmpty() ? GetROITaskInfo(rect, task) : nullptr;
+    CHECK_HR(m_fnPrepareTask(sourceInfo, moved ? *moved : task,
+                             rect.IsEmpty() ? pixelBufferIn : pixelBufferIn.Sub(rect), pooled, taskData));
+    if (!taskData) taskData = std::make_unique<BaseTaskData>();  // the preparation was all there is to do
+    taskData->pEffectData = pooled.own;
+    return S_OK;
+}
+
+HRESULT CBaseTaskProcessor::DoTask(const SourceInfo& sourceInfo, const MVRECT& rect,
+                                   const CBaseTaskInfo& task, BaseTaskData& taskData,
+                                   PixelBuffer& pixelBufferIn, PixelBuffer& pixelBufferOut,
+                                   double* pdSeconds) const {
+    if (m_kind.bConvertAtStart) CHECK_HR(ConvertPart(pixelBufferIn, rect, GetWorkColorSpace()));
+
+    const auto moved =
+        m_kind.bMoveSetting ? GetROITaskInfo(rect.IsEmpty() ? sourceInfo.rectInput : rect, task) : nullptr;
+    const auto partData = rect.IsEmpty() ? nullptr : PrepareROITaskData(rect, taskData);
+    const PixelBuffer input = rect.IsEmpty() ? pixelBufferIn : pixelBufferIn.Sub(rect);
+    PixelBuffer part;
+    PixelBuffer& output =
+        rect.IsEmpty() || !m_kind.bPartialOutput ? pixelBufferOut : (part = pixelBufferOut.Sub(rect));
+
+    const double start = platform::Seconds();
+    const HRESULT hr =
+        m_fnProcessTask(sourceInfo, moved ? *moved : task, partData ? *partData : taskData, input, output);
+    if (pdSeconds) *pdSeconds = platform::Seconds() - start;
+    return hr;
+}
+
+}  // namespace pixora

@@ -1,0 +1,94 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "tasks/effect.h"
+#include "tasks/task_processor.h"
+
+namespace pixora {
+
+enum class TaskDevice { Cpu, OpenCL };
+
+// One way to run a task. The rows of an effect stand in its own file.
+struct TaskRow {
+    TaskID eTaskID;
+    int32_t nVersion;  // the first effect version that looks like this
+    TaskDevice device;
+    std::unique_ptr<CBaseTaskProcessor> (*makeTask)();
+    std::unique_ptr<CBaseEffect> (*makeEngine)();  // null: the task has no engine of its own
+    TaskID eLinkedTask = TASK_NONE;  // the information task whose effect data the task builds on
+    bool bIntelOnly = false;         // OpenCL devices of other makers get the CPU row
+};
+
+// Engine is void for a task without one.
+template <class Task, class Engine = void>
+constexpr TaskRow MakeTaskRow(TaskID task, int32_t version, TaskDevice device = TaskDevice::Cpu,
+                              TaskID linkedTask = TASK_NONE) {
+    TaskRow row{task,    version,
+                device,  []() -> std::unique_ptr<CBaseTaskProcessor> { return std::make_unique<Task>(); },
+                nullptr, linkedTask};
+    if constexpr (!std::is_void_v<Engine>) {
+        row.makeEngine = []() -> std::unique_ptr<CBaseEffect> { return std::make_unique<Engine>(); };
+    }
+    return row;
+}
+
+// All tasks that the engine can run.
+class TaskTable {
+public:
+    using Rows = std::span<const TaskRow>;
+    explicit TaskTable(std::vector<Rows> rows) : m_rows(std::move(rows)) {}
+
+    // The row with the highest version that is not above the task's; with OpenCL on, its OpenCL row first.
+    // Versions count as 3 to 8. Null: the task is skipped.
+    const TaskRow* Find(TaskID task, int32_t version, bool openCL) const;
+
+    TaskID LinkedTask(TaskID task) const;
+
+private:
+    std::vector<Rows> m_rows;
+};
+
+// The engines of an engine object: one for each task and version, made when first asked for.
+class CEffectHandler {
+public:
+    const CBaseEffect* GetEffectByID(const TaskRow& row);
+
+    // Only while no image holds a processor.
+    void m_fnReleaseAllEffects();
+
+private:
+    std::mutex m_lock;
+    std::map<std::pair<TaskID, int32_t>, std::unique_ptr<CBaseEffect>> m_engines;
+};
+
+// Finds the processor of a task for one image and keeps it. Only the thread that plans a render may ask for
+// new ones; block jobs find what it asked for.
+class CTaskProcessorFactory {
+public:
+    CTaskProcessorFactory(const TaskTable& table, CEffectHandler& engines, ImageServices& services)
+        : m_table(table), m_engines(engines), m_services(services) {}
+
+    void UseOpenCL(bool on) { m_bOpenCL = on; }
+
+    // Null for a task that nothing can run.
+    const CBaseTaskProcessor* GetTaskProcesor(const CBaseTaskInfo& task);
+
+    void ReleaseTaskProcessors() { m_processors.clear(); }
+    const TaskTable& Table() const { return m_table; }
+
+private:
+    const TaskTable& m_table;
+    CEffectHandler& m_engines;
+    ImageServices& m_services;
+    bool m_bOpenCL = false;
+    std::map<const TaskRow*, std::unique_ptr<CBaseTaskProcessor>> m_processors;
+};
+
+}  // namespace pixora
