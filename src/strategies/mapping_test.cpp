@@ -112,15 +112,20 @@ int64_t Between(int64_t min, int64_t mid, int64_t max, int64_t newMin, int64_t n
 
 enum Rule { Fixed, Avoid, AvoidEX };
 
-void MapNaively(Rule rule, const Entries& t, const uint16_t* s, uint16_t* d) {
+// A table with the first input that becomes white and the last one that becomes black.
+struct NaiveTable {
+    const Entries& t;
+    int64_t white = std::find(t.begin(), t.end() - 1, kBoundary) - t.begin();
+    int64_t black = t.rend() - std::find(t.rbegin(), t.rend() - 1, 0) - 1;
+};
+
+void MapNaively(Rule rule, const NaiveTable& table, const uint16_t* s, uint16_t* d) {
+    const auto& [t, white, black] = table;
     const Order c(s);
     const int64_t max = s[c.max], mid = s[c.mid], min = s[c.min], M = kBoundary, half = (M + 1) / 2;
     const int64_t tMax = t[max], tMid = t[mid], tMin = t[min], span = tMax - tMin;
     int64_t m = max == min ? tMid : Between(min, mid, max, tMin, tMax);
     if (rule == Avoid) {
-        const int64_t white = std::find(t.begin(), t.end() - 1, M) - t.begin();
-        int64_t black = M;
-        while (black > 0 && t[black] != 0) --black;
         if (tMid >= mid && max > white) m += ((M - span) * (tMid - m) + half) / M;
         if (tMid < mid && min < black) m = tMid + (span * (m - tMid) + half) / M;
     }
@@ -136,14 +141,15 @@ TEST(Mapping, KeepsTheHueAsANaiveComputationDoes) {
     for (const Entries* t : {&kIdentity, &kBrighter, &kDarker, &kSteep, &kInverted, &kWavy}) {
         SetTable(rgb, *t);
         SetTable<CBasicAdjuster>(fixed, *t);
+        const NaiveTable naive{*t};
         ExpectEachPixel(
             [&](const auto& from, const auto& to) { return rgb.ApplyMappingAvoidHueShift_Fast(from, to); },
-            [&](auto* s, auto* d, int, int) { MapNaively(Avoid, *t, s, d); });
+            [&](auto* s, auto* d, int, int) { MapNaively(Avoid, naive, s, d); });
         ExpectEachPixel(
             [&](const auto& from, const auto& to) { return rgb.ApplyMappingAvoidHueShiftEX_Fast(from, to); },
-            [&](auto* s, auto* d, int, int) { MapNaively(AvoidEX, *t, s, d); });
+            [&](auto* s, auto* d, int, int) { MapNaively(AvoidEX, naive, s, d); });
         ExpectEachPixel([&](const auto& from, const auto& to) { return fixed.ApplyMapping(from, to); },
-                        [&](auto* s, auto* d, int, int) { MapNaively(Fixed, *t, s, d); });
+                        [&](auto* s, auto* d, int, int) { MapNaively(Fixed, naive, s, d); });
     }
 }
 
