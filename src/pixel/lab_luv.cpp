@@ -40,9 +40,11 @@ constexpr double kWhiteV = 0.4880733845448851;
 [[gnu::always_inline]] inline int32_t FromF(int32_t f) {
     constexpr int32_t kHighest = 166457;  // 2.54: far above white
     const double x = std::min(f, kHighest) * (1 / 65535.0);
-    const double cube = 65535 * (x * x * x) + 0.5;
-    const double line = 8415.949659 * (x - 0.137931) + 0.5;
-    return static_cast<int32_t>(x > 0.206893 ? cube : line);
+    const auto cube = static_cast<int32_t>(65535 * (x * x * x) + 0.5);
+    const auto line = static_cast<int32_t>(8415.949659 * (x - 0.137931) + 0.5);
+    // Where a condition chooses, the compiler makes a branch of it and no vector code.
+    const int32_t bright = -(x > 0.206893);
+    return (cube & bright) | (line & ~bright);
 }
 
 // Not-a-number gives 0.

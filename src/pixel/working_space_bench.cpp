@@ -2,26 +2,16 @@
 
 #include <benchmark/benchmark.h>
 
+#include "pixel/pixel_testing.h"
 #include "runtime/bench_support.h"
 
 namespace pixora {
 namespace {
 
-PixelBuffer BufferOf(const bench::Picture& picture, ColorSpace space) {
-    const Plane<uint16_t> view = picture.View();
-    PixelBuffer buffer;
-    buffer.pBuffer = view.first;
-    buffer.nWidth = view.width;
-    buffer.nHeight = view.height;
-    buffer.nStride = static_cast<int32_t>(view.stride);
-    buffer.eColorSpace = space;
-    return buffer;
-}
-
 // In place: each call finds the samples that the last one left, labelled anew.
 void Transform(benchmark::State& state, ColorSpace from, ColorSpace to) {
     const bench::Picture picture;
-    PixelBuffer buffer = BufferOf(picture, from);
+    PixelBuffer buffer = testing::BufferOf(picture.View(), from);
     if (from == SRGB_SPACE) {
         for (int64_t i = 0; i < 24'000'000 * 4; ++i) buffer.pBuffer[i] &= 255;
     }

@@ -6,27 +6,17 @@
 #include <thread>
 #include <vector>
 
+#include "pixel/pixel_testing.h"
 #include "runtime/kernel_testing.h"
 
 namespace pixora {
 namespace {
 
+using testing::BufferOf;
 using testing::GuardedPlane;
 using Colour = std::array<uint16_t, 3>;  // red, green, blue
 
 const CROMMRGBColorContext& g_context = g_ROMMRGBColorContext;
-
-PixelBuffer BufferOf(GuardedPlane<uint16_t>& plane, ColorSpace space) {
-    const Plane<uint16_t> view = plane.View();
-    PixelBuffer buffer;
-    buffer.pBuffer = view.first;
-    buffer.nWidth = view.width;
-    buffer.nHeight = view.height;
-    buffer.nStride = static_cast<int32_t>(view.stride);
-    buffer.nChannel = view.step;
-    buffer.eColorSpace = space;
-    return buffer;
-}
 
 // The conversion of one colour that ColorTransform follows.
 void Convert(uint16_t& red, uint16_t& green, uint16_t& blue, ColorSpace from, ColorSpace to) {
@@ -122,7 +112,7 @@ TEST(WorkingSpace, Every8BitColourSurvives) {
     for (const InstructionSet set : testing::AvailableInstructionSets()) {
         testing::UseInstructionSet(set);
         auto copy = all;
-        PixelBuffer buffer = BufferOf(copy, SRGB_SPACE);
+        PixelBuffer buffer = BufferOf(copy.View(), SRGB_SPACE);
         EXPECT_EQ(S_OK, g_context.ColorTransform(buffer, ROMMRGB_SPACE));
         EXPECT_FALSE(copy == all);
         EXPECT_EQ(S_OK, g_context.ColorTransform(buffer, SRGB_SPACE));
@@ -153,7 +143,7 @@ TEST(WorkingSpace, BuffersAndPlanesEqualSingleColours) {
             }
             testing::ExpectSameInEveryWay([&] {
                 auto result = source;
-                PixelBuffer buffer = BufferOf(result, pair.from);
+                PixelBuffer buffer = BufferOf(result.View(), pair.from);
                 EXPECT_EQ(S_OK, g_context.ColorTransform(buffer, pair.to));
                 EXPECT_EQ(pair.to, buffer.eColorSpace);
                 EXPECT_EQ(pair.to == SRGB_SPACE ? 8 : 16, buffer.nColorDepth);
@@ -164,7 +154,7 @@ TEST(WorkingSpace, BuffersAndPlanesEqualSingleColours) {
             testing::ExpectSameInEveryWay([&] {
                 auto result = planes;
                 PixelBuffer buffers[3];
-                for (int c = 0; c < 3; ++c) buffers[c] = BufferOf(result[c], pair.from);
+                for (int c = 0; c < 3; ++c) buffers[c] = BufferOf(result[c].View(), pair.from);
                 EXPECT_EQ(S_OK, g_context.ColorTransformSplitBGR(buffers, pair.to));
                 EXPECT_EQ(pair.to, buffers[2].eColorSpace);
                 EXPECT_TRUE(result == expectedPlanes);
@@ -201,7 +191,8 @@ TEST(WorkingSpace, HostRowsInOnePassEqualTwoSteps) {
         };
         GuardedPlane<uint16_t> direct(kWidth, kHeight), steps(kWidth, kHeight);
         direct.FillWithNoise();
-        PixelBuffer buffer = BufferOf(direct, ROMMRGB_SPACE), expected = BufferOf(steps, c.space);
+        PixelBuffer buffer = BufferOf(direct.View(), ROMMRGB_SPACE),
+                    expected = BufferOf(steps.View(), c.space);
         const MVRECT rect{3, 1, 32, 10};
         const auto scaleAlpha = [&](auto scale) {  // has 8 bits beside colours of 8 bits
             for (int32_t i = 0; i < kWidth * kHeight && c.space == SRGB_SPACE; ++i) {
@@ -247,11 +238,11 @@ TEST(WorkingSpace, RefusesWhatItCannotConvert) {
                           {1, 5, E_INVALIDARG},
                           {5, 1, E_INVALIDARG},
                           {5, 5, S_OK}}) {
-        PixelBuffer buffer = BufferOf(plane, static_cast<ColorSpace>(c.from));
+        PixelBuffer buffer = BufferOf(plane.View(), static_cast<ColorSpace>(c.from));
         EXPECT_EQ(c.result, g_context.ColorTransform(buffer, static_cast<ColorSpace>(c.to)));
         EXPECT_EQ(c.from, buffer.eColorSpace);
     }
-    PixelBuffer mask = BufferOf(plane, SRGB_SPACE), empty;
+    PixelBuffer mask = BufferOf(plane.View(), SRGB_SPACE), empty;
     mask.nChannel = 1;
     EXPECT_EQ(E_INVALIDARG, g_context.ColorTransform(mask, ROMMRGB_SPACE));
     EXPECT_EQ(E_POINTER, g_context.ColorTransform(empty, ROMMRGB_SPACE));

@@ -1,20 +1,15 @@
 #include "strategies/adjuster.h"
 
+#include "pixel/pixel_testing.h"
 #include "runtime/bench_support.h"
 
 namespace pixora {
 namespace {
 
+using testing::BufferOf;
+
 constexpr int32_t kWidth = 6000, kHeight = 4000;
 constexpr int64_t kPixels = int64_t{kWidth} * kHeight;
-
-PixelBuffer BufferOf(Plane<uint16_t> plane) {
-    return {.pBuffer = plane.first,
-            .nWidth = plane.width,
-            .nHeight = plane.height,
-            .nStride = static_cast<int32_t>(plane.stride),
-            .nChannel = plane.step};
-}
 
 // Brightens the mid-tones without clipping.
 void Brighten(CBasicAdjuster& adjuster) {

@@ -4,12 +4,14 @@
 #include <cmath>
 #include <thread>
 
+#include "pixel/pixel_testing.h"
 #include "runtime/kernel_testing.h"
 #include "strategies/adjuster.h"
 
 namespace pixora {
 namespace {
 
+using testing::BufferOf;
 using testing::GuardedPlane;
 using Entries = std::vector<uint32_t>;
 
@@ -30,14 +32,6 @@ const Entries kDarker = Filled([](double i) { return 1.3 * i - 18000; });
 const Entries kSteep = Filled([](double i) { return 3 * (i - 20000); });
 const Entries kInverted = Filled([](double i) { return kBoundary - i; });
 const Entries kWavy = Filled([](double i) { return i + 20000 * std::sin(i / 3000); });
-
-PixelBuffer BufferOf(Plane<uint16_t> plane) {
-    return {.pBuffer = plane.first,
-            .nWidth = plane.width,
-            .nHeight = plane.height,
-            .nStride = static_cast<int32_t>(plane.stride),
-            .nChannel = plane.step};
-}
 
 // Soft light with colour and grain, such as a camera sees it.
 GuardedPlane<uint16_t> Photo(int32_t width, int32_t height) {
