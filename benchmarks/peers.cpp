@@ -1,10 +1,11 @@
-// The work of Resize/linear, Resize/lanczos, Sample/bilinear and Transform/srgb8_to_romm, done by OpenCV and
-// Little CMS on eight threads. `best_ms` is the fastest run.
+// The work of Resize/linear, Resize/lanczos, Sample/bilinear, Transform/srgb8_to_romm and RenderPhoto, done
+// by OpenCV and Little CMS on eight threads. `best_ms` is the fastest run.
 #include <benchmark/benchmark.h>
 #include <lcms2.h>
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstdint>
 #include <opencv2/core.hpp>
 #include <opencv2/imgproc.hpp>
@@ -84,5 +85,36 @@ void Transform(benchmark::State& state) {
     cmsFreeToneCurve(line);
 }
 BENCHMARK(Transform)->Name("Transform/srgb8_to_romm")->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// White balance, exposure, tone, saturation and sharpness of a 24-megapixel photo with 8 bits, each step as
+// OpenCV offers it: nothing keeps the hue.
+void RenderPhoto(benchmark::State& state) {
+    cv::Mat photo(4000, 6000, CV_8UC3), small(40, 60, CV_8UC3), result;
+    cv::randu(small, 0, 256);
+    cv::resize(small, photo, photo.size(), 0, 0, cv::INTER_CUBIC);
+    cv::Mat decode(1, 256, CV_16U), encode(1, 256, CV_8U);
+    for (int i = 0; i < 256; ++i) {
+        decode.at<uint16_t>(i) = cv::saturate_cast<uint16_t>(65535 * std::pow(i / 255.0, 2.2));
+        encode.at<uint8_t>(i) = cv::saturate_cast<uint8_t>(255 * std::pow(i / 255.0, 0.9));
+    }
+    const cv::Matx33f balance(0.8f, 0.1f, 0.1f, 0, 1, 0, 0.1f, 0, 1.1f);
+    cv::Mat linear, balanced, exposed, lab, luma, blurred;
+    Measure(state, [&] {
+        cv::LUT(photo, decode, linear);
+        cv::transform(linear, balanced, balance);
+        balanced.convertTo(exposed, CV_32F, 1.3 / 65535);
+        cv::sqrt(exposed, exposed);
+        cv::cvtColor(exposed, lab, cv::COLOR_BGR2Lab);
+        cv::multiply(lab, cv::Scalar(1, 1.1, 1.1), lab);
+        cv::extractChannel(lab, luma, 0);
+        cv::GaussianBlur(luma, blurred, cv::Size(11, 11), 0);
+        cv::addWeighted(luma, 1.2, blurred, -0.2, 0, luma);
+        cv::insertChannel(luma, lab, 0);
+        cv::cvtColor(lab, exposed, cv::COLOR_Lab2BGR);
+        exposed.convertTo(result, CV_8U, 255);
+        cv::LUT(result, encode, result);
+    });
+}
+BENCHMARK(RenderPhoto)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
