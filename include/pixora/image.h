@@ -35,8 +35,8 @@ struct MVRECT {
     friend constexpr bool operator==(const MVRECT&, const MVRECT&) = default;
 };
 
-// The region of a render, in pixels of the buffer that is rendered. Four zeros mean the whole picture;
-// otherwise width and height are at least 1.
+// The region of a render, in pixels of the buffer that is rendered. Four zeros mean the whole picture, or all
+// that its crop leaves; otherwise width and height are at least 1.
 struct ROI {
     int32_t x = 0;
     int32_t y = 0;

@@ -1,9 +1,10 @@
 // The record that describes one edit to the engine, and one edit back to the host.
 //
-// To push an edit, make a TrTaskInfo, set eTaskID and the record of that task (task_ids.h names it), leave
-// the rest at its defaults and pass a pointer to it. Values out of range are stored as they come and switch
-// the task off. To take an edit back, clear the task list and push the others again: a record without effect
-// does not always replace an earlier one.
+// To push an edit, make a TrTaskInfo, set eTaskID and the record of that task (task_ids.h names it) and pass
+// a pointer to it. The task looks at no other record, so one TrTaskInfo can hold several edits and be pushed
+// once for each. Values out of range are stored as they come and switch the task off. To take an edit back,
+// clear the task list and push the others again: a record without effect does not always replace an earlier
+// one.
 //
 // Everything a record points to belongs to the host and needs to live only until the call returns, except
 // where a field says otherwise. Positions and lengths are pixels of the picture that was set with SetImage.
@@ -64,8 +65,8 @@ struct MaskColor {
 struct WhiteBalanceValues {
     int32_t nWhitePointTemperature = 5000;  // as shot, kelvin
     int32_t nWhitePointTint = 0;
-    int32_t nTemperature = 0;  // wanted, 2000..50000 kelvin
-    int32_t nTint = 0;         // wanted, -300..300; positive toward green
+    int32_t nTemperature = 0;  // wanted, 2000..50000 kelvin; a higher one makes the picture warmer
+    int32_t nTint = 0;         // wanted, -300..300; a higher one makes the picture more magenta
 };
 
 struct WhiteBalanceSetting : WhiteBalanceValues {
@@ -296,7 +297,7 @@ struct ClarityMaskSetting : MaskedEntries<ClaritySetting, 0> {
 
 struct SharpnessSetting {
     int32_t nAmount = 0;       // 0..100 percent
-    float fRadius = 0.0f;      // 1..15
+    float fRadius = 0.0f;      // 1..15, to be set: 0 fails the render
     float fInfoRadius = 8.0f;  // 1..15, radius of the analysis before sharpening
     int32_t nDetail = 0;       // 0..100 percent, edges weaker than this stay as they are
     int32_t nMask = 0;         // 0..100, keeps flat areas from being sharpened
@@ -608,8 +609,9 @@ struct EyeBagRemovalSetting : FaceEffectSetting {};
 
 // ---- Queries ----
 
-// Where a render puts its picture. The memory belongs to the host and is written by every render until the
-// task is gone.
+// Where the next render puts its picture; push it again for each render. The memory belongs to the host. It
+// has room for the whole region, and with a crop exactly the size of the result. The format is PF_BGR24,
+// PF_BGRA32 or PF_BGRA64.
 struct OutputBufferSetting {
     uint8_t* pBuffer = nullptr;    // one block, or
     uint8_t** ppBuffer = nullptr;  // one pointer for each row

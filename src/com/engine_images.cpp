@@ -15,14 +15,6 @@ std::shared_ptr<CMasterImage> CPixora::m_fnFindImage(int32_t lImageID) {
     return found == m_mapImage.end() ? nullptr : found->second;
 }
 
-std::shared_ptr<CImage> CPixora::m_fnFindBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID) {
-    const auto pMasterImage = m_fnFindImage(lImageID);
-    if (!pMasterImage) return nullptr;
-    auto pImage = pMasterImage->GetImage(lBufferID);
-    if (!pImage) DbgLog("%s ID: (%d) Buffer ID: (%d) fail..", call.Method(), lImageID, lBufferID);
-    return pImage;
-}
-
 template <class Buffer>
 HRESULT CPixora::m_fnSetImage(const HostCall& call, int32_t lImageID, const Buffer* pBufferData,
                               float fScale) {

@@ -288,9 +288,12 @@ private:
     HRESULT m_fnRegisterRatio(const HostCall& call, int32_t lImageID, int32_t lBufferID, float fRatio,
                               const Buffer* pRatioBuffer);
 
-    // Null for unknown identifiers.
-    std::shared_ptr<CMasterImage> m_fnFindImage(int32_t lImageID);
-    std::shared_ptr<CImage> m_fnFindBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID);
+    std::shared_ptr<CMasterImage> m_fnFindImage(int32_t lImageID);  // null for an unknown identifier
+
+    // Answers work(pImage) for a buffer, which lives on meanwhile even if another thread releases its
+    // picture.
+    template <class Work>
+    HRESULT m_fnWithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work);
 
     // ---- Tasks ----
 

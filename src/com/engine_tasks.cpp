@@ -46,26 +46,36 @@ HRESULT CPixora::m_fnSourceFilter(const TrTaskInfo& info, TaskList& vecPtrTaskIn
     return TranslateTask(info, eProcessMode, vecPtrTaskInfos, vecPtrInfoTasks);
 }
 
+template <class Work>
+HRESULT CPixora::m_fnWithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work) {
+    const auto pMasterImage = m_fnFindImage(lImageID);
+    if (!pMasterImage) return E_INVALIDARG;
+    const auto pImage = pMasterImage->GetImage(lBufferID);
+    if (pImage) return work(pImage.get());
+    DbgLog("%s ID: (%d) Buffer ID: (%d) fail..", call.Method(), lImageID, lBufferID);
+    return E_INVALIDARG;
+}
+
 // ---- Renders ----
 
 HRESULT CPixora::Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) {
     const HostCall call(__func__, lImageID, lBufferID);
-    return call.Run([&]() -> HRESULT {
+    return call.Run([&] {
         const std::lock_guard engineLock(m_csLock);
         BindServices(ServiceOwner());
-        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
-        if (!pImage) return E_INVALIDARG;
-        CHECK_HR(pImage->StartRunAllTask());
-        const PerformanceRun performance(lImageID, lBufferID);
-        g_PerformanceCenter.Flush();
-        return S_OK;
+        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+            CHECK_HR(pImage->StartRunAllTask());
+            const PerformanceRun performance(lImageID, lBufferID);
+            if (s_lEnablePerf) g_PerformanceCenter.Flush();
+            return S_OK;
+        });
     });
 }
 
 HRESULT CPixora::Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) {
     const HostCall call(__func__, lImageID, lBufferID);
     return call.Run([&]() -> HRESULT {
-        if (!std::isfinite(region.angle)) return E_INVALIDARG;
+        if (!std::isfinite(region.angle)) return E_INVALIDARG;  // the render checks the rest
         const std::lock_guard engineLock(m_csLock);
         const auto pMasterImage = m_fnFindImage(lImageID);
         if (!pMasterImage) return E_INVALIDARG;
@@ -91,12 +101,12 @@ HRESULT CPixora::Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTas
     const HostCall call(__func__, lImageID, lBufferID);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
-        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
-        if (!pImage) return E_INVALIDARG;
-        TaskList vecPtrTaskInfos, vecPtrInfoTasks;
-        CHECK_HR(m_fnSourceFilter(*pTaskInfo, vecPtrTaskInfos, vecPtrInfoTasks));
-        CHECK_HR(pImage->PushTasks(vecPtrTaskInfos, vecPtrInfoTasks));
-        return S_OK;
+        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+            TaskList vecPtrTaskInfos, vecPtrInfoTasks;
+            CHECK_HR(m_fnSourceFilter(*pTaskInfo, vecPtrTaskInfos, vecPtrInfoTasks));
+            CHECK_HR(pImage->PushTasks(vecPtrTaskInfos, vecPtrInfoTasks));
+            return S_OK;
+        });
     });
 }
 
@@ -104,12 +114,12 @@ HRESULT CPixora::Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* 
     const HostCall call(__func__);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
-        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
-        if (!pImage) return E_INVALIDARG;
-        std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
-        CHECK_HR(pImage->PopTask(ptrTaskInfo));
-        if (ptrTaskInfo) CHECK_HR(ptrTaskInfo->GetTrTaskInfo(*pTaskInfo));
-        return S_OK;
+        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+            std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
+            CHECK_HR(pImage->PopTask(ptrTaskInfo));
+            if (ptrTaskInfo) CHECK_HR(ptrTaskInfo->GetTrTaskInfo(*pTaskInfo));
+            return S_OK;
+        });
     });
 }
 
@@ -117,33 +127,33 @@ HRESULT CPixora::Image_GetTask(int32_t lImageID, int32_t lBufferID, uint32_t ind
     const HostCall call(__func__);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
-        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
-        if (!pImage) return E_INVALIDARG;
-        std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
-        CHECK_HR(pImage->GetTask(index, ptrTaskInfo));
-        CHECK_HR(ptrTaskInfo->GetTrTaskInfo(*pTaskInfo));
-        return S_OK;
+        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+            std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
+            CHECK_HR(pImage->GetTask(index, ptrTaskInfo));
+            CHECK_HR(ptrTaskInfo->GetTrTaskInfo(*pTaskInfo));
+            return S_OK;
+        });
     });
 }
 
 HRESULT CPixora::Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t beginIndex,
                                  uint32_t endIndex) {
     const HostCall call(__func__);
-    return call.Run([&]() -> HRESULT {
-        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
-        if (!pImage) return E_INVALIDARG;
-        CHECK_HR(pImage->EraseTask(beginIndex, endIndex));
-        return S_OK;
+    return call.Run([&] {
+        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+            CHECK_HR(pImage->EraseTask(beginIndex, endIndex));
+            return S_OK;
+        });
     });
 }
 
 HRESULT CPixora::Image_ClearTask(int32_t lImageID, int32_t lBufferID) {
     const HostCall call(__func__, lImageID, lBufferID);
-    return call.Run([&]() -> HRESULT {
-        const auto pImage = m_fnFindBuffer(call, lImageID, lBufferID);
-        if (!pImage) return E_INVALIDARG;
-        CHECK_HR(pImage->ClearTask());
-        return S_OK;
+    return call.Run([&] {
+        return m_fnWithBuffer(call, lImageID, lBufferID, [](CImage* pImage) -> HRESULT {
+            CHECK_HR(pImage->ClearTask());
+            return S_OK;
+        });
     });
 }
 

@@ -73,6 +73,21 @@ TEST_F(HostTest, EveryInterfaceLeadsToTheOthers) {
     }
 }
 
+TEST_F(HostTest, AnEditComesBackAsItWasSent) {
+    IPixora2* const pPixora = Create<IPixora2>(IID_IPixora);
+    TrTaskInfo sent, received;
+    sent.eTaskID = TASK_TONE;
+    sent.toneSetting.nBrightness = -20;
+    sent.toneSetting.nBlackPoint = 3;
+    EXPECT_EQ(pPixora->PushTask(&sent), S_OK);
+    EXPECT_EQ(pPixora->PopTask(&received), S_OK);
+    EXPECT_EQ(received.eTaskID, TASK_TONE);
+    EXPECT_EQ(received.eEffectVersion, EFFECT_VERSION_8);
+    EXPECT_EQ(received.toneSetting.nBrightness, -20);
+    EXPECT_EQ(received.toneSetting.nBlackPoint, 3);
+    EXPECT_EQ(pPixora->Release(), 0u);
+}
+
 TEST_F(HostTest, RefusalsLeaveNothingBehind) {
     void* pObject = this;
     EXPECT_EQ(m_pfnGetClassObject(CLSID_Pixora, IID_IPixora2, &pObject), E_NOINTERFACE);

@@ -189,15 +189,13 @@ bool KnowsVideoMode(TaskID eTaskID, int32_t nVersion) {
     return !bLibrary || nVersion >= EFFECT_VERSION_5;
 }
 
-}  // namespace
-
 struct SourceFilter {
     TaskID eTaskID;
     int32_t nVersion;  // serves later versions too, up to the next row of the task
     void (*build)(TaskBuilder&);
 };
 
-static constexpr SourceFilter kSourceFilters[] = {
+constexpr SourceFilter kSourceFilters[] = {
     {TASK_BLACK_WHITE, 3, Add<CBWSetting>},
     {TASK_SPOT_REMOVE, 3, Generate<CSpotGenerateSetting, TASK_APPLY_SPOT>},
     {TASK_OUTPUT_BUFFER, 3, Add<COutputBufferSetting>},
@@ -285,7 +283,7 @@ static constexpr SourceFilter kSourceFilters[] = {
     {TASK_HDR, 5, Hdr},
 };
 
-static const SourceFilter* FindSourceFilter(const TrTaskInfo& info) {
+const SourceFilter* FindSourceFilter(const TrTaskInfo& info) {
     const int32_t nVersion = std::clamp<int32_t>(info.eEffectVersion, EFFECT_VERSION_3, EFFECT_VERSION_8);
     const SourceFilter* found = nullptr;
     for (const SourceFilter& filter : kSourceFilters) {
@@ -296,6 +294,8 @@ static const SourceFilter* FindSourceFilter(const TrTaskInfo& info) {
     }
     return found;
 }
+
+}  // namespace
 
 HRESULT TranslateTask(const TrTaskInfo& info, ProcessMode eProcessMode, TaskList& vecPtrTaskInfos,
                       TaskList& vecPtrInfoTasks) {

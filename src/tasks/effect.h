@@ -17,10 +17,15 @@ private:
     const bool m_bInPlace;
 };
 
+struct SourceInfo;
+
 // Tables, curves or masks that an engine makes from a setting once, before the blocks run. All blocks read
 // them.
 struct CBaseEffectData {
     virtual ~CBaseEffectData() = default;
+
+    // All buffers of a picture share the data. Where it depends on their scale, it says which ones it serves.
+    virtual bool Fits(const SourceInfo&) const { return true; }
 
     bool bNewData = false;  // made since the task that reads it last made its own
 };

@@ -1,5 +1,11 @@
 #include "tasks/task_processor.h"
 
+#include <cxxabi.h>
+
+#include <cstdlib>
+#include <string>
+#include <typeinfo>
+
 #include "pixel/working_space.h"
 #include "platform/clock.h"
 #include "runtime/configuration.h"
@@ -16,6 +22,15 @@ HRESULT ConvertPart(PixelBuffer& buffer, const MVRECT& rect, ColorSpace space) {
     buffer.nColorDepth = part.nColorDepth;
     buffer.nChannelBoundary = part.nChannelBoundary;
     return S_OK;
+}
+
+// As the log names a task class.
+std::string NameOf(const CBaseTaskProcessor& processor) {
+    int status = 0;
+    const std::unique_ptr<char, decltype(&std::free)> name(
+        abi::__cxa_demangle(typeid(processor).name(), nullptr, nullptr, &status), &std::free);
+    const std::string text = name ? name.get() : "";
+    return text.substr(text.rfind(':') + 1);
 }
 
 }  // namespace
@@ -51,10 +66,12 @@ HRESULT CBaseTaskProcessor::DoTask(const SourceInfo& sourceInfo, const MVRECT& r
     PixelBuffer& output =
         rect.IsEmpty() || !m_kind.bPartialOutput ? pixelBufferOut : (part = pixelBufferOut.Sub(rect));
 
+    DbgLog("INTERFACE: %s::m_fnProcessTask() entry", NameOf(*this).c_str());
     const double start = platform::Seconds();
     const HRESULT hr =
         m_fnProcessTask(sourceInfo, moved ? *moved : task, partData ? *partData : taskData, input, output);
     if (pdSeconds) *pdSeconds = platform::Seconds() - start;
+    if (!FAILED(hr)) DbgLog("INTERFACE: %s::m_fnProcessTask() end", NameOf(*this).c_str());
     return hr;
 }
 

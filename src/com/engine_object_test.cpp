@@ -1,0 +1,281 @@
+#include "com/engine_object.h"
+
+#include <atomic>
+#include <limits>
+#include <thread>
+
+#include "com/engine_testing.h"
+
+namespace pixora {
+namespace {
+
+using testing::HostPixels;
+
+TrTaskInfo Task(TaskID eTaskID, int32_t nVersion = EFFECT_VERSION_LATEST) {
+    TrTaskInfo info;
+    info.eTaskID = eTaskID;
+    info.eEffectVersion = nVersion;
+    return info;
+}
+
+class EngineObject : public ::testing::Test {
+protected:
+    HRESULT Render(HostPixels& output, const ROI& region = {}) {
+        const TrTaskInfo info = output.OutputTask();
+        EXPECT_EQ(m_pEngine->Image_PushTask(1, 1, &info), S_OK);
+        return m_pEngine->Image_RunAllTask(1, 1, region);
+    }
+    void Register(const BufferData& picture) {
+        ASSERT_EQ(m_pEngine->SetImage(1, &picture, 1.0f), S_OK);
+        ASSERT_EQ(m_pEngine->RegisterImageRatio(1, 1, 1.0f, &picture), S_OK);
+    }
+
+    // The identifiers of the tasks in the list of a buffer.
+    std::vector<TaskID> BufferTasks() {
+        std::vector<TaskID> tasks;
+        TrTaskInfo info;
+        while (m_pEngine->Image_GetTask(1, 1, static_cast<uint32_t>(tasks.size()), &info) == S_OK)
+            tasks.push_back(info.eTaskID);
+        return tasks;
+    }
+
+    const testing::EnginePtr m_pEngine = testing::MakeEngine();
+};
+
+// ---- Pictures ----
+
+TEST_F(EngineObject, IdentifiersAreTakenUntilTheyAreReleased) {
+    HostPixels first(8, 6, 10), second(8, 6, 20), output(8, 6);
+    Register(first);
+    EXPECT_EQ(m_pEngine->SetImage(1, &second, 1.0f), E_INVALIDARG);
+    EXPECT_EQ(m_pEngine->RegisterImageRatio(1, 1, 1.0f, &second), E_FAIL);
+    EXPECT_EQ(Render(output), S_OK);
+    EXPECT_EQ(output.pixels, first.pixels);
+
+    EXPECT_EQ(m_pEngine->UnregisterImageRatio(1, 1), S_OK);
+    EXPECT_EQ(m_pEngine->RegisterImageRatio(1, 1, 1.0f, &second), S_OK);
+    EXPECT_EQ(Render(output), S_OK);
+    EXPECT_EQ(output.pixels, second.pixels);
+
+    EXPECT_EQ(m_pEngine->ReleaseImage(1), S_OK);
+    Register(first);
+    EXPECT_EQ(m_pEngine->ReleaseAllImage(), S_OK);
+    EXPECT_EQ(m_pEngine->ReleaseAllImage(), S_OK);
+    Register(first);
+}
+
+TEST_F(EngineObject, ABufferThatCannotBeMadeIsNotRegistered) {
+    HostPixels picture(8, 6);
+    ASSERT_EQ(m_pEngine->SetImage(1, &picture, 1.0f), S_OK);
+    BufferData unsupported = picture;  // the working space takes 16-bit samples only
+    unsupported.eColorSpace = ROMMRGB_SPACE;
+    EXPECT_EQ(m_pEngine->RegisterImageRatio(1, 1, 1.0f, &unsupported), E_NOTIMPL);
+    EXPECT_EQ(m_pEngine->Image_ClearTask(1, 1), E_INVALIDARG);
+    EXPECT_EQ(m_pEngine->RegisterImageRatio(1, 1, 1.0f, &picture), S_OK);
+}
+
+TEST_F(EngineObject, PixelsMayComeWithTheBuffer) {
+    HostPixels picture(8, 6, 10), output(8, 6);
+    BufferData later = picture;
+    later.pBuffer = nullptr;
+    ASSERT_EQ(m_pEngine->SetImage(1, &later, 1.0f), S_OK);
+    ASSERT_EQ(m_pEngine->RegisterImageRatio(1, 1, 1.0f, &picture), S_OK);
+
+    TrTaskInfo light = Task(TASK_LIGHT);  // measures the picture that was set
+    light.toneSetting.nFillLight = 20;
+    EXPECT_EQ(m_pEngine->Image_PushTask(1, 1, &light), S_OK);
+    EXPECT_EQ(Render(output), S_OK);
+
+    // Without any pixels there is nothing to render.
+    later.ePixelFormat = PF_BGRA64;
+    later.eColorSpace = ROMMRGB_SPACE;
+    later.nStride = 64;
+    ASSERT_EQ(m_pEngine->UnregisterImageRatio(1, 1), S_OK);
+    ASSERT_EQ(m_pEngine->RegisterImageRatio(1, 1, 1.0f, &later), S_OK);
+    EXPECT_TRUE(FAILED(Render(output)));
+}
+
+TEST_F(EngineObject, UnknownIdentifiersAreRefused) {
+    HostPixels picture(8, 6);
+    Register(picture);
+    TrTaskInfo info = Task(TASK_CLARITY);
+    for (const auto& [lImageID, lBufferID] : {std::pair(2, 1), {1, 2}, {-1, -1}}) {
+        const HRESULT answers[] = {
+            m_pEngine->Image_StartRunAllTask(lImageID, lBufferID),
+            m_pEngine->Image_RunAllTask(lImageID, lBufferID, {}),
+            m_pEngine->Image_CancelRunAllTask(lImageID, lBufferID),
+            m_pEngine->Image_PushTask(lImageID, lBufferID, &info),
+            m_pEngine->Image_PopTask(lImageID, lBufferID, &info),
+            m_pEngine->Image_EraseTask(lImageID, lBufferID, 0, 1),
+            m_pEngine->Image_ClearTask(lImageID, lBufferID),
+            m_pEngine->Image_GetTask(lImageID, lBufferID, 0, &info),
+        };
+        EXPECT_THAT(answers, ::testing::Each(E_INVALIDARG)) << lImageID << ' ' << lBufferID;
+    }
+    EXPECT_EQ(m_pEngine->RegisterImageRatio(2, 1, 1.0f, &picture), E_INVALIDARG);
+    EXPECT_EQ(m_pEngine->UnregisterImageRatio(2, 1), E_INVALIDARG);
+    EXPECT_EQ(m_pEngine->UnregisterImageRatio(1, 2), E_FAIL);
+    EXPECT_EQ(m_pEngine->ReleaseImage(2), E_INVALIDARG);
+}
+
+// ---- Tasks ----
+
+TEST_F(EngineObject, TheListOfABuffer) {
+    HostPixels picture(8, 6);
+    Register(picture);
+    TrTaskInfo answer;
+    answer.eTaskID = TASK_HDR;
+    EXPECT_EQ(m_pEngine->Image_PopTask(1, 1, &answer), S_OK);
+    EXPECT_EQ(answer.eTaskID, TASK_HDR) << "there was nothing to answer";
+
+    TrTaskInfo tone = Task(TASK_TONE);
+    tone.toneSetting.nFillLight = 20;
+    tone.toneSetting.nContrast = 5;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(m_pEngine->Image_PushTask(1, 1, &tone), S_OK);
+    EXPECT_THAT(BufferTasks(), ::testing::UnorderedElementsAre(TASK_LIGHT, TASK_EXPOSURE_MASK, TASK_TONE));
+
+    const TrTaskInfo unknown = Task(static_cast<TaskID>(1000));
+    EXPECT_EQ(m_pEngine->Image_PushTask(1, 1, &unknown), S_OK);
+    EXPECT_EQ(BufferTasks().size(), 3u);
+
+    EXPECT_EQ(m_pEngine->Image_EraseTask(1, 1, 1, 1), S_OK);
+    EXPECT_EQ(m_pEngine->Image_EraseTask(1, 1, 1, 4), S_OK);
+    EXPECT_EQ(BufferTasks().size(), 3u);
+    const TaskID eLast = BufferTasks()[2];
+    EXPECT_EQ(m_pEngine->Image_EraseTask(1, 1, 0, 2), S_OK);
+    EXPECT_THAT(BufferTasks(), ::testing::ElementsAre(eLast));
+    EXPECT_EQ(m_pEngine->Image_ClearTask(1, 1), S_OK);
+    EXPECT_THAT(BufferTasks(), ::testing::IsEmpty());
+
+    EXPECT_EQ(m_pEngine->Image_PopTask(1, 1, nullptr), E_POINTER);
+    EXPECT_EQ(m_pEngine->Image_GetTask(1, 1, 0, nullptr), E_POINTER);
+}
+
+TEST_F(EngineObject, TheListWithoutAPicture) {
+    TrTaskInfo tone = Task(TASK_TONE, EFFECT_VERSION_7);
+    tone.toneSetting.dExposure = 0.5;
+    tone.toneSetting.nContrast = 5;
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(m_pEngine->PushTask(&tone), S_OK);
+
+    TrTaskInfo answer;
+    for (const auto& [nIndex, eTaskID] :
+         {std::pair(0, TASK_EXPOSURE_MASK), {1, TASK_TONE}, {2, TASK_EXPOSURE_MASK}, {3, TASK_TONE}}) {
+        EXPECT_EQ(m_pEngine->GetTask(nIndex, &answer), S_OK);
+        EXPECT_EQ(answer.eTaskID, eTaskID) << nIndex;
+    }
+    EXPECT_EQ(answer.eEffectVersion, EFFECT_VERSION_6);
+    EXPECT_EQ(answer.toneSetting.nContrast, 5);
+    EXPECT_EQ(answer.toneSetting.dExposure, 0.5);
+    EXPECT_EQ(m_pEngine->GetTask(4, &answer), E_FAIL);
+
+    const TrTaskInfo unknown = Task(static_cast<TaskID>(1000));
+    EXPECT_EQ(m_pEngine->PushTask(&unknown), E_INVALIDARG);
+    EXPECT_EQ(m_pEngine->EraseTask(1, 1), S_FALSE);
+    EXPECT_EQ(m_pEngine->EraseTask(1, 5), S_FALSE);
+    EXPECT_EQ(m_pEngine->EraseTask(0, 1), S_OK);
+    EXPECT_EQ(m_pEngine->PopTask(&answer), S_OK);
+    EXPECT_EQ(answer.eTaskID, TASK_TONE);
+    EXPECT_EQ(m_pEngine->GetTask(2, &answer), E_FAIL);
+    EXPECT_EQ(m_pEngine->ClearTask(), S_OK);
+    EXPECT_EQ(m_pEngine->PopTask(&answer), S_OK);
+    EXPECT_EQ(m_pEngine->PopTask(nullptr), E_POINTER);
+    EXPECT_EQ(m_pEngine->GetTask(0, nullptr), E_POINTER);
+}
+
+// A host may read the tables of a task that it has taken out of the list.
+TEST_F(EngineObject, TablesOutliveTheirTask) {
+    HostPixels picture(8, 6);
+    Register(picture);
+    std::vector<int32_t> table = {0, 3, 1, 2};
+    TrTaskInfo curve = Task(TASK_TONE_CURVE_RGB);
+    curve.toneCurveRGBSetting.bManual = 1;
+    curve.toneCurveRGBSetting.nManualBoundary = 3;
+    curve.toneCurveRGBSetting.nManualCount = 4;
+    curve.toneCurveRGBSetting.pnManualMappingTable = table.data();
+    TrTaskInfo own, buffers;
+    EXPECT_EQ(m_pEngine->PushTask(&curve), S_OK);
+    EXPECT_EQ(m_pEngine->Image_PushTask(1, 1, &curve), S_OK);
+    EXPECT_EQ(m_pEngine->PopTask(&own), S_OK);
+    EXPECT_EQ(m_pEngine->Image_PopTask(1, 1, &buffers), S_OK);
+    const std::vector<int32_t> sent = std::exchange(table, {});
+    for (const TrTaskInfo* pInfo : {&own, &buffers}) {
+        const int32_t* pnTable = pInfo->toneCurveRGBSetting.pnManualMappingTable;
+        EXPECT_EQ(std::vector(pnTable, pnTable + 4), sent);
+    }
+}
+
+// ---- Renders ----
+
+TEST_F(EngineObject, BadRegionsLeaveTheOutputAlone) {
+    constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    HostPixels picture(8, 6, 10), output(8, 6, 99);
+    Register(picture);
+    for (const ROI& region : {ROI{0, 0, 0, 0, kNaN},
+                              {0, 0, 8, 6, kInfinity},
+                              {0, 0, -1, 6},
+                              {0, 0, 8, 0},
+                              {1, 0, 0, 0},
+                              {0, 0, 9, 6},
+                              {8, 0, 1, 1},
+                              {INT32_MAX, 0, 8, 6},
+                              {INT32_MIN, 0, 8, 6}}) {
+        EXPECT_EQ(Render(output, region), E_INVALIDARG)
+            << region.x << ' ' << region.width << ' ' << region.angle;
+    }
+    EXPECT_EQ(output.pixels, HostPixels(8, 6, 99).pixels);
+    EXPECT_EQ(Render(output), S_OK);
+    EXPECT_EQ(output.pixels, picture.pixels);
+}
+
+TEST_F(EngineObject, ACancelHoldsUntilTheNextStart) {
+    HostPixels picture(3000, 2000, 10), output(3000, 2000);
+    Register(picture);
+    std::atomic<int> nRenders = 0;
+    std::thread renders([&] {
+        while (Render(output) == S_OK) ++nRenders;
+    });
+    while (nRenders == 0) std::this_thread::yield();
+    EXPECT_EQ(m_pEngine->Image_CancelRunAllTask(1, 1), S_OK);  // while the picture renders again
+    renders.join();
+
+    EXPECT_EQ(Render(output), E_FAIL);
+    EXPECT_EQ(m_pEngine->Image_StartRunAllTask(1, 1), S_OK);
+    EXPECT_EQ(Render(output), S_OK);
+}
+
+TEST_F(EngineObject, ThreadsWorkOnPicturesOfTheirOwn) {
+    HostPixels picture(200, 100, 10), output(200, 100);
+    Register(picture);
+    std::atomic<bool> bDone = false;
+    std::vector<std::thread> threads;
+    threads.emplace_back([&] {
+        for (int32_t n = 0; !bDone; ++n) {
+            EXPECT_EQ(m_pEngine->Image_CancelRunAllTask(1, 1), S_OK);
+            EXPECT_EQ(m_pEngine->ConfigProperty(PROPERTY_CACHE_DATA, sizeof(n), &n), S_OK);
+        }
+    });
+    for (const int32_t lImageID : {2, 3}) {
+        threads.emplace_back([&, lImageID] {
+            const TrTaskInfo tone = Task(TASK_TONE);
+            while (!bDone) {
+                EXPECT_EQ(m_pEngine->SetImage(lImageID, &picture, 1.0f), S_OK);
+                EXPECT_EQ(m_pEngine->RegisterImageRatio(lImageID, 1, 1.0f, &picture), S_OK);
+                EXPECT_EQ(m_pEngine->Image_PushTask(lImageID, 1, &tone), S_OK);
+                EXPECT_EQ(m_pEngine->ReleaseImage(lImageID), S_OK);
+            }
+        });
+    }
+    for (int nRendered = 0; nRendered < 50;) {
+        output.pixels.assign(output.pixels.size(), 0);
+        EXPECT_EQ(m_pEngine->Image_StartRunAllTask(1, 1), S_OK);
+        if (Render(output) != S_OK) continue;  // cancelled
+        EXPECT_EQ(output.pixels, picture.pixels);
+        ++nRendered;
+    }
+    bDone = true;
+    for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace pixora
