@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <span>
 
@@ -9,31 +10,78 @@
 
 namespace pixora {
 
+// The most blocks that a render has.
+inline constexpr int32_t kMaxBlocks = 8;
+
 // Keeps, for each block, the picture as it was between two tasks: so that the next render of a list that
-// changed only behind that place starts there, and so that the host can ask for pixels of it.
+// changed only behind that place starts there (the snapshot), and so that the host can ask for pixels of it.
 class CImageCacheManager {
 public:
-    explicit CImageCacheManager(CTaskProcessorFactory&) {}
+    explicit CImageCacheManager(CTaskProcessorFactory& factory) : m_factory(factory) {}
 
-    void SetCacheImageEnable(bool) {}
+    void SetCacheImageEnable(bool bEnable) { m_bEnableCacheImage = bEnable; }
 
-    // The render thread plans with these, in this order.
-    HRESULT m_fnUpdateBlockList(const TaskList& /*front*/) { return S_OK; }
-    bool SnapShotMatch(const TaskList& /*block tasks*/) { return false; }
-    size_t GetSnapShotIndex() const { return 0; }
-    HRESULT PredictSnapShot(TaskList& /*block tasks*/, size_t& index) {
-        index = 0;
-        return S_OK;
+    // ---- Planning, on the render's thread and in this order ----
+
+    // Snapshots serve only while the tasks on the whole picture stay as they were in the last render.
+    HRESULT m_fnUpdateBlockList(const TaskList& front);
+
+    // Whether there is a whole snapshot and the list begins with its tasks, and how many those are.
+    bool SnapShotMatch(const TaskList& blockTasks);
+    size_t GetSnapShotIndex() const { return m_ptrSnapShotTaskInfos.size(); }
+
+    // Puts a task that takes a snapshot behind the tasks that are as they were in the last render, unless the
+    // snapshot there still serves. `index` is the number of those tasks.
+    HRESULT PredictSnapShot(TaskList& blockTasks, size_t& index);
+
+    // Whether the pictures of the blocks show these rectangles. If not, the snapshot is given up.
+    bool CheckSnapShotSizeMatch(std::span<const MVRECT> rects);
+    void ResetSnapShot() { m_ptrSnapShotTaskInfos.clear(); }
+
+    // For each cache that the blocks are going to fill. Its earlier pictures can still be read by the blocks,
+    // each until it stores its new one.
+    HRESULT InitCache(int32_t nBlockCount, ImageCacheType eType);
+
+    // ---- Blocks, side by side and each for itself ----
+
+    // Keeps a picture that covers `output`. E_INVALIDARG if it has another size.
+    HRESULT CacheBlock(const PixelBuffer& picture, const MVRECT& output, const MVRECT& block, int32_t index,
+                       ImageCacheType eType);
+
+    // Copies the picture of a block into the buffer's samples, which are as many, and its header.
+    HRESULT GetCacheBlock(PixelBuffer& buffer, int32_t index, ImageCacheType eType) const;
+
+    // ---- Queries ----
+
+    // Red, green and blue of a pixel. E_FAIL where the last render that kept such pictures left none.
+    HRESULT GetCachePixel(std::array<uint16_t, 3>& RGB, int32_t x, int32_t y, ImageCacheType eType) const;
+
+private:
+    struct Block {
+        OwnedPixelBuffer picture;
+        MVRECT rectPicture;   // what of the image the picture covers
+        MVRECT rectBlock;     // the block's own share of it
+        bool bValid = false;  // stored whole by the last render that had to
+    };
+    using ImageCache = std::array<Block, kMaxBlocks>;
+
+    // Null for a type that names no cache.
+    ImageCache* Find(ImageCacheType eType) {
+        return eType >= TAT_MAP_CACHE && eType <= TONE_CURVE_MAP_CACHE ? &m_caches[eType - 1] : nullptr;
     }
-    bool CheckSnapShotSizeMatch(std::span<const MVRECT> /*output rectangles*/) { return false; }
-    HRESULT InitCache(int32_t /*block count*/, ImageCacheType) { return S_OK; }
-
-    // Block jobs call these, each for its own block.
-    HRESULT CacheBlock(const PixelBuffer&, const MVRECT& /*output*/, const MVRECT& /*block*/,
-                       int32_t /*index*/, ImageCacheType) {
-        return S_OK;
+    const ImageCache* Find(ImageCacheType eType) const {
+        return const_cast<CImageCacheManager*>(this)->Find(eType);
     }
-    HRESULT GetCacheBlock(PixelBuffer&, int32_t /*index*/, ImageCacheType) const { return E_FAIL; }
+
+    bool IsSameBlockTask(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) const;
+
+    CTaskProcessorFactory& m_factory;
+    bool m_bEnableCacheImage = false;
+    bool m_bSnapShotUsable = false;
+    TaskList m_ptrLastFrontTaskInfos;
+    TaskList m_ptrLastBlockTaskInfos;
+    TaskList m_ptrSnapShotTaskInfos;  // what made the snapshot; empty: there is none
+    std::array<ImageCache, 3> m_caches;
 };
 
 }  // namespace pixora

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "pixel/host_rows.h"
+#include "tasks/finish_task.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -8,6 +11,31 @@ namespace pixora {
 struct CCropRotateSetting final
     : Setting<CCropRotateSetting, CBaseCropSetting, &TrTaskInfo::cropRotateSetting, 64, TASK_CROP_ROTATE> {
     static auto Parameters(auto& r) { return Region(r); }
+};
+
+// The rectangle is turned about its top left corner, so that with a positive angle the picture turns
+// clockwise. Colours are bilinear samples, alpha is that of the pixel to the upper left. Below a thousandth
+// of a radian the rectangle is copied.
+class CCropRotate final : public CBaseEffect {
+public:
+    CCropRotate() : CBaseEffect(false) {}
+
+    // Fills the destination, which has the size of the region. Both pictures have 8 or both have 16 bits; the
+    // source has four samples a pixel, and of the destinations only PF_BGR24 has less. E_INVALIDARG for
+    // others and for an angle that is not finite, E_FAIL for a region that leaves the source; then nothing is
+    // written. Up to two pixels outside, the border repeats.
+    HRESULT CropRotate(const HostRows& source, const CropRegion& region, const HostRows& destination) const;
+    HRESULT CropRotate(const PixelBuffer& source, const CropRegion& region,
+                       const PixelBuffer& destination) const;
+};
+
+struct CSetCropRotate final : CFinishTaskProcessor {
+    HRESULT Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
+                   const HostRows& destination) const override;
+};
+
+inline constexpr TaskRow kCropRotateTasks[] = {
+    MakeTaskRow<CSetCropRotate, CCropRotate>(TASK_CROP_ROTATE, EFFECT_VERSION_3),
 };
 
 }  // namespace pixora

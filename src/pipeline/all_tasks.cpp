@@ -1,5 +1,14 @@
 #include "pipeline/all_tasks.h"
 
+#include "cache/cache_buffer_task.h"
+#include "effects/colour/white_balance.h"
+#include "effects/detail/sharpness.h"
+#include "effects/light/saturation.h"
+#include "effects/tone/exposure.h"
+#include "effects/tone/levels.h"
+#include "effects/tone/tone.h"
+#include "effects/tone/tone_curve.h"
+#include "geometry/crop_rotate.h"
 #include "tasks/output_task.h"
 
 namespace pixora {
@@ -7,6 +16,15 @@ namespace pixora {
 const TaskTable& AllTasks() {
     static const TaskTable table({
         kOutputTasks,
+        kCacheTasks,
+        kExposureTasks,
+        kToneTasks,
+        kSharpnessTasks,
+        kLevelTasks,
+        kToneCurveTasks,
+        kCropRotateTasks,
+        kWhiteBalanceTasks,
+        kSaturationTasks,
     });
     return table;
 }

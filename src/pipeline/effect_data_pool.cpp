@@ -19,9 +19,14 @@ const CBaseEffectData* CEffectDataContainer::GetLinkedEffectData(TaskID eTaskID,
     return FindLinked({eTaskID, nVersion});
 }
 
-bool CEffectDataContainer::UpdateSetting(const CBaseTaskInfo& setting) const {
+int64_t CEffectDataContainer::GetLinkedRevision(TaskID eTaskID, int32_t nVersion) const {
+    const auto found = m_mapEffectData.find({m_table.LinkedTask(eTaskID), nVersion});
+    return found == m_mapEffectData.end() ? 0 : found->second.nRevision;
+}
+
+bool CEffectDataContainer::UpdateSetting(const CBaseTaskInfo& setting, const SourceInfo& sourceInfo) const {
     const auto found = m_mapEffectData.find(KeyOf(setting));
-    if (found == m_mapEffectData.end()) return true;
+    if (found == m_mapEffectData.end() || !found->second.pEffectData->Fits(sourceInfo)) return true;
     const CBaseEffectData* linked = FindLinked(found->first);
     if (linked ? linked->bNewData : found->second.bLinked) return true;
     const auto* known = dynamic_cast<const CBaseEffectSetting*>(found->second.pEffectSetting.get());
@@ -41,6 +46,7 @@ HRESULT CEffectDataContainer::Generate(const std::shared_ptr<const CBaseTaskInfo
 
     entry.pEffectSetting = setting;
     entry.bLinked = linked != nullptr;
+    entry.nRevision = ++m_nRevision;
     entry.pEffectData->bNewData = true;
     m_mapEffectData[key] = std::move(entry);
     if (linked) linked->bNewData = false;

@@ -24,8 +24,11 @@ public:
     // That of the information task which the task builds on.
     const CBaseEffectData* GetLinkedEffectData(TaskID eTaskID, int32_t nVersion) const;
 
+    // Another number whenever the information that the task builds on was made again; 0 without any.
+    int64_t GetLinkedRevision(TaskID eTaskID, int32_t nVersion) const;
+
     // Whether the task's data has to be made, or made again.
-    bool UpdateSetting(const CBaseTaskInfo& setting) const;
+    bool UpdateSetting(const CBaseTaskInfo& setting, const SourceInfo& sourceInfo) const;
 
     // Lets the processor make the task's data, or refill it. Data that it could not complete is gone.
     // E_NOTIMPL: the task has none.
@@ -40,6 +43,7 @@ private:
         std::unique_ptr<CBaseEffectData> pEffectData;
         std::shared_ptr<const CBaseTaskInfo> pEffectSetting;
         bool bLinked = false;  // made with linked data
+        int64_t nRevision = 0;
     };
 
     static Key KeyOf(const CBaseTaskInfo& setting) { return {setting.eTaskID, setting.eEffectVersion}; }
@@ -48,6 +52,7 @@ private:
 
     const TaskTable& m_table;
     std::map<Key, Entry> m_mapEffectData;
+    int64_t m_nRevision = 0;
 };
 
 }  // namespace pixora

@@ -8,6 +8,7 @@
 #include "pipeline/scale_task.h"
 #include "pipeline/step_time.h"
 #include "pixel/buffer_control.h"
+#include "runtime/configuration.h"
 #include "runtime/guarded.h"
 #include "tasks/output_task.h"
 
@@ -47,9 +48,9 @@ CImage::CImage(const ImageProperty& property, WorkingPicture picture, float fRat
     : m_fScale(property.fScale / fRatio),
       m_picture(std::move(picture)),
       m_EffectDataPool(pool),
-      m_services{&m_DataCacheManager, &m_ImageCacheManager, nullptr},
+      m_services{&m_DataCacheManager, &m_ImageCacheManager, nullptr, &m_sharpnessInfo},
       m_factory(*property.pTaskTable, *property.pEffectHandler, m_services),
-      m_DataCacheManager(m_factory),
+      m_DataCacheManager(m_factory, property.makeDataCaches()),
       m_ImageCacheManager(m_factory) {
     m_SourceInfo.source = m_picture.rows;
     m_SourceInfo.fScale = fRatio;
@@ -153,23 +154,23 @@ HRESULT CImage::RunAllTask(const ROI& region, const PrepareRun& prepareRun) {
         });
     };
     const StepTime time(PERFORMANCE_RUN, "Run All Task");
+    const RenderPlanner planner(
+        {m_SourceInfo, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock});
     RenderPlan plan;
-    HRESULT hr = guarded([&] {
-        const RenderPlanner planner(
-            {m_SourceInfo, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock});
-        return planner.Plan(region, m_ptrTaskInfos, plan);
-    });
+    HRESULT hr = guarded([&] { return planner.Plan(region, m_ptrTaskInfos, plan); });
     if (!FAILED(hr)) {
-        hr = guarded([&] { return Run(plan, prepareRun); });
+        hr = guarded([&] { return Run(planner, plan, prepareRun); });
         std::erase_if(m_ptrTaskInfos, [](const auto& task) { return IsOneShot(*task); });
     }
     if (FAILED(hr)) return m_nPropertyValues[RUN_OPENCL] ? PIXORA_E_OPENCL : hr;
     return S_OK;
 }
 
-HRESULT CImage::Run(const RenderPlan& plan, const PrepareRun& prepareRun) {
+HRESULT CImage::Run(const RenderPlanner& planner, RenderPlan& plan, const PrepareRun& prepareRun) {
     const TaskRunner runner(m_EffectDataPool, m_bCancelled);
     if (prepareRun) CHECK_HR(prepareRun(GetInfoTasks()));
+    UpdateConditions(plan.blockTasks);
+    CHECK_HR(planner.PlanGroups(plan));
     if (!plan.front.empty()) {
         CHECK_HR(Stage("CImage::m_fnProcessFront", [&] {
             return RunFrontSteps(plan, m_SourceInfo, runner, m_nPropertyValues[RUN_VIDEO_MODE]);
@@ -202,11 +203,24 @@ TaskList CImage::GetInfoTasks() const {
     return tasks;
 }
 
+// Tasks with unchanged settings make another picture where these changed, so the caches start anew.
+void CImage::UpdateConditions(const TaskList& tasks) {
+    std::vector<int64_t> conditions{s_lEnableProPhotoRGB, m_nPropertyValues[RUN_OPENCL]};
+    for (const auto& task : tasks) {
+        const int64_t nRevision = m_EffectDataPool.GetLinkedRevision(task->eTaskID, task->eEffectVersion);
+        if (nRevision) conditions.push_back(nRevision);
+    }
+    if (conditions == m_conditions) return;
+    m_conditions = std::move(conditions);
+    m_ImageCacheManager.ResetSnapShot();
+    m_DataCacheManager.ForgetRuns();
+}
+
 HRESULT CImage::m_fnGenerateEffectData(const TaskList& tasks) {
     for (const auto& task : tasks) {
         if (task->eCategory != CATEGORY_EFFECT && task->eCategory != CATEGORY_MASK_ARRAY) continue;
-        if (!m_nPropertyValues[RUN_FORCE_REGEN_EFFECT_DATA] && !m_EffectDataPool.UpdateSetting(*task))
-            continue;
+        const bool bForce = m_nPropertyValues[RUN_FORCE_REGEN_EFFECT_DATA];
+        if (!bForce && !m_EffectDataPool.UpdateSetting(*task, m_SourceInfo)) continue;
         const StepTime time(PERFORMANCE_EFFECT_DATA, "(GE) ", task->eTaskID);
         const HRESULT hr = m_EffectDataPool.Generate(task, *m_factory.GetTaskProcesor(*task), m_SourceInfo);
         if (hr == E_OUTOFMEMORY || hr == E_POINTER) return hr;

@@ -6,9 +6,11 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 #include "cache/data_cache.h"
 #include "cache/image_cache.h"
+#include "effects/detail/sharpness.h"
 #include "pipeline/effect_data_pool.h"
 #include "pipeline/image_property.h"
 #include "pipeline/working_picture.h"
@@ -20,6 +22,7 @@
 namespace pixora {
 
 struct RenderPlan;
+class RenderPlanner;
 class TaskRunner;
 
 // One buffer of a picture with its edits, and what lasts from one render of it to the next. All calls wait
@@ -66,8 +69,9 @@ public:
     HRESULT RunAllTask(const ROI& region, const PrepareRun& prepareRun = {});
 
 private:
-    HRESULT Run(const RenderPlan& plan, const PrepareRun& prepareRun);
+    HRESULT Run(const RenderPlanner& planner, RenderPlan& plan, const PrepareRun& prepareRun);
     TaskList GetInfoTasks() const;
+    void UpdateConditions(const TaskList& tasks);
     HRESULT m_fnGenerateEffectData(const TaskList& tasks);
     HRESULT m_fnProcessBlock(const RenderPlan& plan, const TaskRunner& runner,
                              const COutputBufferSetting& output);
@@ -87,10 +91,12 @@ private:
     std::map<int32_t, std::shared_ptr<CBaseTaskInfo>> m_settingsOfHost;  // by kind
 
     CEffectDataContainer& m_EffectDataPool;
+    SharpnessInfoData m_sharpnessInfo;
     ImageServices m_services;
     CTaskProcessorFactory m_factory;
     CDataCacheManager m_DataCacheManager;
     CImageCacheManager m_ImageCacheManager;
+    std::vector<int64_t> m_conditions;  // what the caches' pictures depend on beside the settings
 };
 
 }  // namespace pixora

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 
+#include "cache/data_cache.h"
 #include "pipeline/all_tasks.h"
 #include "pixel/host_rows.h"
 
@@ -34,6 +35,7 @@ struct ImageProperty {
     PropertyBlock nPropertyValues = kInitialProperties;
     CEffectHandler* pEffectHandler = nullptr;
     const TaskTable* pTaskTable = &AllTasks();
+    DataCaches (*makeDataCaches)() = &MakeDataCaches;
 };
 
 }  // namespace pixora

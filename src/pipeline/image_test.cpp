@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "pipeline/pipeline_testing.h"
+#include "platform/clock.h"
 
 namespace pixora {
 namespace {
@@ -200,30 +201,35 @@ TEST(Render, NothingHalfDoneLasts) {
     std::minstd_rand random(1);
     int finished = 0;
     for (int step = 0; step < 1000; ++step) {
-        switch (random() % 8) {
+        switch (random() % 16) {
             case 0:
-            case 1: {
-                const auto mean = MakeMean(kTasks[random() % 5], random() % 4);
+            case 1:
+            case 2:
+            case 3: {
+                // Often a late task with the same margin as before, so that what the caches hold may serve
+                const auto mean = MakeMean(kTasks[std::max(random() % 5, random() % 5)], random() % 2);
                 mean->bFromData = random() % 2;
                 mean->bMerge = random() % 2;
                 studio.Push(mean);
                 continue;
             }
-            case 2:
+            case 4:
                 image.EraseTask(random() % 3, 1 + random() % 3);
                 continue;
-            case 3: {
-                int32_t& value = properties[std::array{RUN_CACHE_IMAGE, RUN_CACHE_DATA, RUN_BLOCK_PROCESSING,
-                                                       RUN_SBMT, RUN_FORCE_REGEN_EFFECT_DATA}[random() % 5]];
-                value = !value;
+            case 5: {
+                properties[RUN_CACHE_IMAGE] = random() % 8 > 0;
+                properties[RUN_CACHE_DATA] = random() % 8 > 0;
+                properties[RUN_BLOCK_PROCESSING] = random() % 8 > 0;
+                properties[RUN_SBMT] = random() % 2;
+                properties[RUN_FORCE_REGEN_EFFECT_DATA] = random() % 2;
                 studio.Master().ApplyProperty(properties);
-                image.SetPixelsPerBlock(kWidth * (5 + random() % 60));
+                image.SetPixelsPerBlock(kWidth * (10 + random() % 4 * 10));
                 continue;
             }
         }
         const TaskList before = studio.Tasks();
         TaskList spoiled = before;
-        const uint32_t kind = before.empty() ? 3 : random() % 4;
+        const uint32_t kind = before.empty() ? 3 : random() % 6;
         if (kind < 3) {
             auto& task = spoiled[random() % before.size()];
             task = task->DeepCopy();
@@ -239,7 +245,7 @@ TEST(Render, NothingHalfDoneLasts) {
             image.SetTasks(spoiled);
         }
 
-        const int32_t top = random() % 3 * 7;
+        const int32_t top = random() % 8 ? 0 : 7;
         const ROI region{0, top, kWidth, kHeight - top, 0};
         HostPicture output(region.width, region.height, PF_BGRA32, SRGB_SPACE), expected = output;
         const HRESULT hr = studio.Render(output, region);
@@ -287,7 +293,15 @@ TEST(Render, CancelGetsThrough) {
     Studio studio(srgb.Rows());
     const auto cancelled = MakeMean(kInPlace3, 1), next = MakeMean(kInPlace5, 1);
     cancelled->atStart = [&](const SourceInfo&) {
-        std::thread([&] { EXPECT_EQ(S_OK, studio.Master().CancelRunAllTask(0)); }).join();
+        std::thread([&] {
+            double shortest = 1;  // of a few, because the system may suspend the thread
+            for (int i = 0; i < 10; ++i) {
+                const double start = platform::Seconds();
+                EXPECT_EQ(S_OK, studio.Master().CancelRunAllTask(0));
+                shortest = std::min(shortest, platform::Seconds() - start);
+            }
+            EXPECT_LT(shortest, 0.005);
+        }).join();
     };
     next->atStart = [](const SourceInfo&) { ADD_FAILURE() << "ran after the cancel"; };
     studio.Image().PushTasks({cancelled, next}, {});

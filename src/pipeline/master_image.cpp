@@ -83,7 +83,8 @@ HRESULT CMasterImage::CancelRunAllTask(int32_t nBufferID) {
 
 // Without its information a task still renders, so only a cancel counts as a failure here.
 HRESULT CMasterImage::m_fnPrepareRun(const CImage& image, const TaskList& tasks) {
-    if (tasks.empty()) return S_OK;
+    if (tasks.empty() || HasInformation(tasks)) return S_OK;
+    m_ptrLastInfoTasks.clear();
     std::shared_ptr<CImage> infoImage;
     HRESULT hr = LOG_HR(CreateInfoImage(infoImage));
     if (!FAILED(hr)) {
@@ -93,9 +94,20 @@ HRESULT CMasterImage::m_fnPrepareRun(const CImage& image, const TaskList& tasks)
         hr = infoImage->RunAllTask({});
         if (infoImage->IsCancelled()) hr = E_FAIL;
     }
-    if (!FAILED(hr)) return S_OK;
+    if (!FAILED(hr)) {
+        m_ptrLastInfoTasks = tasks;
+        return S_OK;
+    }
     for (const auto& task : tasks) m_EffectDataPool.Remove(*task);
     return infoImage && infoImage->IsCancelled() ? E_FAIL : S_OK;
+}
+
+// Most renders change nothing that the information depends on. Masks may change while their settings stay.
+bool CMasterImage::HasInformation(const TaskList& tasks) const {
+    return std::ranges::equal(m_ptrLastInfoTasks, tasks, [](const auto& then, const auto& now) {
+        const bool bSame = then->eEffectVersion == now->eEffectVersion && then->IsEqual(now.get());
+        return now->eCategory != CATEGORY_MASK_ARRAY && (then == now || bSame);
+    });
 }
 
 std::shared_ptr<CImage> CMasterImage::InfoImage() const {

@@ -46,9 +46,11 @@ private:
     std::vector<std::shared_ptr<CImage>> AllImages() const;
     HRESULT CreateInfoImage(std::shared_ptr<CImage>& infoImage);
     HRESULT m_fnPrepareRun(const CImage& image, const TaskList& tasks);
+    bool HasInformation(const TaskList& tasks) const;
 
     const ImageProperty m_Property;
     CEffectDataContainer m_EffectDataPool;  // must outlive the images
+    TaskList m_ptrLastInfoTasks;            // what the information in the pool was made from
 
     mutable std::mutex m_csImage;  // guards the two below; held only to look up, add or remove
     std::map<int32_t, std::shared_ptr<CImage>> m_mapBufferImage;

@@ -1,8 +1,10 @@
 #include "pipeline/master_image.h"
 
+#include <chrono>
 #include <thread>
 
 #include "pipeline/pipeline_testing.h"
+#include "platform/clock.h"
 
 namespace pixora {
 namespace {
@@ -67,6 +69,14 @@ TEST(MasterImage, InformationReachesTheTaskThatBuildsOnIt) {
     EXPECT_TRUE(renderWith(3, {}) == one);
     EXPECT_TRUE(renderWith(3, MakeInfo(kInfo, 2)) == two);
 
+    // While nothing changes that it depends on, the picture is measured once.
+    int measured = 0;
+    const auto counted = MakeInfo(kInfo, 1);
+    counted->atStart = [&](const SourceInfo&) { ++measured; };
+    EXPECT_TRUE(renderWith(3, counted) == one);
+    EXPECT_TRUE(renderWith(3, {}) == one);
+    EXPECT_EQ(1, measured);
+
     // A measurement that fails leaves nothing behind, and the render goes on without it.
     auto failing = MakeInfo(kInfo, 1);
     failing->hrResult = E_FAIL;
@@ -84,30 +94,50 @@ TEST(MasterImage, InformationReachesTheTaskThatBuildsOnIt) {
     EXPECT_TRUE(output == untouched);
 }
 
+TEST(MasterImage, BuffersShareDataOnlyWhereItFits) {
+    HostPicture srgb(30, 30, PF_BGRA32, SRGB_SPACE, false, 1);
+    Studio studio(srgb.Rows()), plain(srgb.Rows());
+    CMasterImage& master = studio.Master();
+    EXPECT_EQ(S_OK, master.RegisterRatio(1, 0.5f, srgb.Rows()));
+    for (const int32_t buffer : {0, 1, 0}) {
+        const auto mean = MakeMean(kInPlace3, 4);
+        mean->bFromData = true;
+        HostPicture output(30, 30, PF_BGRA32, SRGB_SPACE), expected = output;
+        const auto target = std::make_shared<COutputBufferSetting>(output.Output());
+        master.GetImage(buffer)->PushTasks({mean, target}, {});
+        EXPECT_EQ(S_OK, master.RunAllTask(buffer, {}));
+        plain.Push(MakeMean(kInPlace3, buffer ? 2 : 4));
+        EXPECT_EQ(S_OK, plain.Render(expected));
+        EXPECT_TRUE(output == expected) << buffer;
+    }
+}
+
 // One thread renders, one cancels, two register, edit and release other pictures of the same engine.
 TEST(MasterImage, ManyThreads) {
+    const double end = platform::Seconds() + (kSanitized ? 10 : 1);
     HostPicture srgb(60, 80, PF_BGRA32, SRGB_SPACE, false, 1), expected(60, 80, PF_BGRA32, SRGB_SPACE);
-    const TaskList tasks{MakeMean(kInPlace3, 1), MakeMean(kOwnOutput4, 1)};
     PropertyBlock properties = kInitialProperties;
     properties[RUN_SBMT] = 0;
+    properties[RUN_CACHE_IMAGE] = properties[RUN_CACHE_DATA] = 1;
     Studio studio(srgb.Rows(), properties);
+    CMasterImage& master = studio.Master();
     studio.Image().SetPixelsPerBlock(1000);
-    studio.Image().PushTasks(tasks, {});
+    studio.Image().PushTasks({MakeMean(kInPlace3, 1), MakeMean(kInPlace2, 1), MakeMean(kOwnOutput1, 1)}, {});
     EXPECT_EQ(S_OK, studio.Render(expected));
 
     std::atomic<bool> bStop{false};
     std::mutex engineLock;
     std::vector<std::thread> threads;
     threads.emplace_back([&] {
-        while (!bStop) {
-            studio.Master().CancelRunAllTask(0);
-            std::this_thread::yield();
+        // About as often as a render takes; a cancel that is never far away would let none finish.
+        for (std::minstd_rand random(1); !bStop;) {
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % (kSanitized ? 20'000 : 2000)));
+            EXPECT_EQ(S_OK, master.CancelRunAllTask(0));
         }
     });
     for (int i = 0; i < 2; ++i) {
         threads.emplace_back([&, i] {
             while (!bStop) {
-                CMasterImage& master = studio.Master();
                 {
                     std::lock_guard lock(engineLock);
                     EXPECT_EQ(S_OK, master.RegisterRatio(1 + i, 0.5f, srgb.Rows()));
@@ -120,17 +150,22 @@ TEST(MasterImage, ManyThreads) {
             }
         });
     }
-    int finished = 0;
-    for (int i = 0; i < Repetitions(100'000) && finished < 300; ++i) {
+    int finished = 0, cancelled = 0;
+    while (platform::Seconds() < end) {
         HostPicture output(60, 80, PF_BGRA32, SRGB_SPACE);
         std::lock_guard lock(engineLock);
         studio.Image().StartRunAllTask();
-        if (FAILED(studio.Render(output))) continue;
+        if (FAILED(studio.Render(output))) {
+            ++cancelled;
+            continue;
+        }
         ++finished;
         EXPECT_TRUE(output == expected);
     }
     bStop = true;
     for (std::thread& thread : threads) thread.join();
+    EXPECT_GT(finished, 0);
+    EXPECT_GT(cancelled, 0);
 }
 
 }  // namespace

@@ -10,8 +10,10 @@
 #include <random>
 #include <vector>
 
+#include "cache/cache_buffer_task.h"
 #include "pipeline/master_image.h"
 #include "pixel/working_space.h"
+#include "runtime/copy_plane.h"
 #include "runtime/kernel_testing.h"
 #include "tasks/output_task.h"
 
@@ -94,7 +96,7 @@ struct MeanSetting final : CBaseEffectSetting {
     bool bMerge = false;     // takes over the radius of a newer setting
     HRESULT hrResult = S_OK;
     HRESULT hrData = S_OK;
-    std::function<void(const SourceInfo&)> atStart;
+    std::function<void(const SourceInfo&)> atStart;  // a cached mean only starts if it has to
 
     MeanSetting(TaskID task, int32_t radius) : nRadius(radius) { eTaskID = task; }
     std::shared_ptr<CBaseTaskInfo> DeepCopy() const override { return std::make_shared<MeanSetting>(*this); }
@@ -113,6 +115,9 @@ struct MeanSetting final : CBaseEffectSetting {
 
 struct MeanData final : CBaseEffectData {
     int32_t nRadius = -1;
+    float fScale = 0;
+
+    bool Fits(const SourceInfo& sourceInfo) const override { return sourceInfo.fScale == fScale; }
 };
 
 inline void Mean(const PixelBuffer& in, const MVRECT& rectIn, const PixelBuffer& out, const MVRECT& rectOut,
@@ -136,7 +141,31 @@ inline void Mean(const PixelBuffer& in, const MVRECT& rectIn, const PixelBuffer&
     }
 }
 
-template <bool kInPlace>
+// The mean of a block's input, kept for the next render.
+struct MeanTaskCache final : BaseTaskCache {
+    static constexpr TaskID kTaskID = TASK_SATURATION;
+    static constexpr const char* kContent = "Mean";
+    OwnedPixelBuffer mean;
+
+    HRESULT CreateCache(int32_t width, int32_t height) {
+        return CreatePixelBuffer(width, height, width * 4, 16, 65535, mean);
+    }
+    static bool IsSettingChanged(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) {
+        return !previous.IsEqual(&current);
+    }
+};
+
+struct MeanTaskData final : BaseTaskData {
+    CachedData<MeanTaskCache> cached;
+};
+
+inline DataCaches MakeMeanCaches() {
+    DataCaches caches;
+    caches.push_back(std::make_unique<CKeyedDataCache<MeanTaskCache>>());
+    return caches;
+}
+
+template <bool kInPlace, bool kCached = false>
 class MeanTask final : public CBaseTaskProcessor {
 public:
     MeanTask() : CBaseTaskProcessor(kGlobalTask) {}
@@ -148,14 +177,17 @@ public:
         const int32_t r = Cast(task).nRadius;
         return {rect.left - r, rect.top - r, rect.right + r, rect.bottom + r};
     }
-    HRESULT m_fnCreateEffectData(const CBaseTaskInfo& task, const SourceInfo&, const CBaseEffectData* linked,
+    HRESULT m_fnCreateEffectData(const CBaseTaskInfo& task, const SourceInfo& sourceInfo,
+                                 const CBaseEffectData* linked,
                                  std::unique_ptr<CBaseEffectData>& effectData) const override {
         const MeanSetting& setting = Cast(task);
         if (!setting.bFromData) return E_NOTIMPL;
         if (!effectData) effectData = std::make_unique<MeanData>();
-        int32_t& radius = static_cast<MeanData&>(*effectData).nRadius;
-        radius = linked ? static_cast<const MeanData*>(linked)->nRadius : setting.nRadius;
-        if (FAILED(setting.hrData)) radius = 99;  // half done
+        auto& data = static_cast<MeanData&>(*effectData);
+        data.fScale = sourceInfo.fScale;
+        data.nRadius = linked ? static_cast<const MeanData*>(linked)->nRadius
+                              : static_cast<int32_t>(static_cast<float>(setting.nRadius) * data.fScale);
+        if (FAILED(setting.hrData)) data.nRadius = 99;  // half done
         return setting.hrData;
     }
 
@@ -163,15 +195,39 @@ private:
     static const MeanSetting& Cast(const CBaseTaskInfo& task) {
         return static_cast<const MeanSetting&>(task);
     }
+    static HRESULT GetRadius(const MeanSetting& setting, const CBaseEffectData* data, int32_t& radius) {
+        if (setting.bFromData && !data) return E_POINTER;
+        radius = setting.bFromData ? static_cast<const MeanData*>(data)->nRadius : setting.nRadius;
+        return S_OK;
+    }
+    HRESULT m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer& input,
+                            const PooledData& pooled,
+                            std::unique_ptr<BaseTaskData>& taskData) const override {
+        if (!kCached) return S_OK;
+        const MeanSetting& setting = Cast(task);
+        auto data = std::make_unique<MeanTaskData>();
+        const auto compute = [&](MeanTaskCache& entry) {
+            if (setting.atStart) setting.atStart(sourceInfo);
+            int32_t radius = 0;
+            const HRESULT hr = GetRadius(setting, pooled.own, radius);
+            Mean(input, input.Rect(), entry.mean, entry.mean.Rect(), radius);
+            return FAILED(hr) ? hr : setting.hrResult;
+        };
+        const HRESULT hr =
+            data->cached.Prepare(m_pServices, sourceInfo.nBlockIndex, sourceInfo.rectInput, compute);
+        taskData = std::move(data);
+        return hr;
+    }
     HRESULT m_fnProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData& taskData,
                             const PixelBuffer& input, PixelBuffer& output) const override {
         const MeanSetting& setting = Cast(task);
-        if (setting.atStart) setting.atStart(sourceInfo);
-        int32_t radius = setting.nRadius;
-        if (setting.bFromData) {
-            if (!taskData.pEffectData) return E_POINTER;
-            radius = static_cast<const MeanData*>(taskData.pEffectData)->nRadius;
+        if (!kCached && setting.atStart) setting.atStart(sourceInfo);
+        if (kCached) {
+            const PixelBuffer& mean = static_cast<MeanTaskData&>(taskData).cached->mean;
+            return CopyPlane<uint16_t>(mean.View(), output.View());
         }
+        int32_t radius = 0;
+        if (const HRESULT hr = GetRadius(setting, taskData.pEffectData, radius); FAILED(hr)) return hr;
         if (kInPlace) {
             OwnedPixelBuffer copy;
             if (const HRESULT hr = CopyPixelBuffer(input, copy); FAILED(hr)) return hr;
@@ -188,7 +244,7 @@ inline constexpr TaskID kInPlace3 = TASK_TONE, kInPlace5 = TASK_LEVEL, kOwnOutpu
                         kInPlace2 = TASK_SATURATION, kOwnOutput1 = TASK_HSL_COLOR;
 inline constexpr TaskRow kMeanTasks[] = {
     MakeTaskRow<MeanTask<true>>(kInPlace3, 3),    MakeTaskRow<MeanTask<true>>(kInPlace5, 3),
-    MakeTaskRow<MeanTask<false>>(kOwnOutput4, 3), MakeTaskRow<MeanTask<true>>(kInPlace2, 3),
+    MakeTaskRow<MeanTask<false>>(kOwnOutput4, 3), MakeTaskRow<MeanTask<true, true>>(kInPlace2, 3),
     MakeTaskRow<MeanTask<false>>(kOwnOutput1, 3),
 };
 
@@ -208,7 +264,8 @@ class Studio {
 public:
     explicit Studio(const HostRows& picture, PropertyBlock properties = kInitialProperties,
                     std::vector<TaskTable::Rows> rows = {})
-        : m_table(AllRows(std::move(rows))), m_master({picture, 1.0f, 0, properties, &m_engines, &m_table}) {
+        : m_table(AllRows(std::move(rows))),
+          m_master({picture, 1.0f, 0, properties, &m_engines, &m_table, &MakeMeanCaches}) {
         EXPECT_EQ(S_OK, m_master.RegisterRatio(0, 1.0f, picture));
     }
 
@@ -229,7 +286,7 @@ public:
 
 private:
     static std::vector<TaskTable::Rows> AllRows(std::vector<TaskTable::Rows> rows) {
-        rows.insert(rows.end(), {kOutputTasks, kMeanTasks, kLinkedTasks});
+        rows.insert(rows.end(), {kOutputTasks, kCacheTasks, kMeanTasks, kLinkedTasks});
         return rows;
     }
 

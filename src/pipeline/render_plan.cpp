@@ -6,6 +6,7 @@
 #include "effects/detail/noise.h"
 #include "pipeline/front_steps.h"
 #include "runtime/saturate.h"
+#include "runtime/task_names.h"
 #include "runtime/thread_pool_holder.h"
 #include "tasks/output_task.h"
 #include "tasks/task_manager.h"
@@ -51,6 +52,11 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
     CHECK_HR(m_fnUpdateInfo(roi, tasks));
     CHECK_HR(m_fnComputeSourceROI(roi, plan.rectSource));
 
+    // A turned crop also reads the pixels around its corners.
+    std::shared_ptr<CBaseTaskInfo> crop;
+    if (std::fmod(roi.angle, 360.0f) != 0 && SUCCEEDED(FindTaskById(TASK_CROP_ROTATE, tasks, crop)))
+        plan.rectSource = Grow(plan.rectSource, 2);
+
     m_fnPruneTaskList(tasks);
     plan.rectFront = m_fnExtendSourceRect(tasks, plan.rectSource);
     TaskList tail;
@@ -66,9 +72,13 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
 
 HRESULT RenderPlanner::m_fnCheckROIValid(const ROI& region) const {
     if (IsWhole(region)) return S_OK;
-    if (region.width >= 1 && region.height >= 1 && std::isfinite(region.angle) &&
-        region.width <= m_picture.right && region.height <= m_picture.bottom)
-        return S_OK;
+    if (region.width > m_picture.right || region.height > m_picture.bottom) {
+        DbgLog("[ROI] invalid!! region: (%d, %d, %d, %d, %f) source: (%d, %d, %d)", region.x, region.y,
+               region.width, region.height, region.angle, m_picture.right, m_picture.bottom,
+               m_image.source.source.nStride);
+        return E_INVALIDARG;
+    }
+    if (region.width >= 1 && region.height >= 1 && std::isfinite(region.angle)) return S_OK;
     DbgLog("[ROI] invalid! region: (%d, %d, %d, %d, %f)", region.x, region.y, region.width, region.height,
            region.angle);
     return E_INVALIDARG;
@@ -299,42 +309,53 @@ void RenderPlanner::PlanBlocks(int32_t count, RenderPlan& plan) const {
         const int32_t top = rect.top + i * height;
         plan.blocks.push_back({rect.left, top, rect.right, i + 1 < count ? top + height : rect.bottom});
     }
+}
 
+HRESULT RenderPlanner::PlanGroups(RenderPlan& plan) const {
     CImageCacheManager& cache = m_image.imageCache;
     TaskList front;
     for (const PlannedTask& task : plan.front) front.push_back(task.setting);
     LOG_HR(cache.m_fnUpdateBlockList(front));
-    size_t start = cache.SnapShotMatch(plan.blockTasks) ? cache.GetSnapShotIndex() : 0;
-    size_t predicted = 0;
-    LOG_HR(cache.PredictSnapShot(plan.blockTasks, predicted));
+    const size_t start = cache.SnapShotMatch(plan.blockTasks) ? cache.GetSnapShotIndex() : 0;
+    size_t next = 0;
+    LOG_HR(cache.PredictSnapShot(plan.blockTasks, next));
     m_fnPrepareTaskGroup(plan);
+    if (start > 0 && start <= next) StartFromSnapshot(start, plan);
 
-    // The kept picture is that of the group whose task ran last.
-    for (size_t group = 0; start > 0 && group < plan.groups.size(); ++group) {
-        const size_t tasks = plan.groups[group].tasks.size();
-        if (start > tasks) {
-            start -= tasks;
-            continue;
-        }
-        if (!cache.CheckSnapShotSizeMatch(plan.groups[group].out)) break;
-        plan.snapshot = plan.groups[group].out;
-        plan.nStartGroup = start < tasks ? group : group + 1;
-        plan.nStartIndex = start < tasks ? start : 0;
-        break;
+    const auto count = static_cast<int32_t>(plan.blocks.size());
+    for (size_t i = plan.snapshot.empty() ? 0 : start; i < plan.blockTasks.size(); ++i) {
+        const CBaseTaskInfo& task = *plan.blockTasks[i];
+        if (task.eTaskID != TASK_CACHE_BUFFER) continue;
+        CHECK_HR(cache.InitCache(count, static_cast<const CCacheBufferSetting&>(task).eCacheType));
     }
-    for (const auto& task : plan.blockTasks) {
-        if (task->eTaskID != TASK_CACHE_BUFFER) continue;
-        LOG_HR(cache.InitCache(count, static_cast<const CCacheBufferSetting&>(*task).eCacheType));
+    return S_OK;
+}
+
+// The kept picture is that of the group whose task ran last.
+void RenderPlanner::StartFromSnapshot(size_t start, RenderPlan& plan) const {
+    size_t group = 0;
+    while (start > plan.groups[group].tasks.size()) start -= plan.groups[group++].tasks.size();
+    const bool bWithin = start < plan.groups[group].tasks.size();
+    if (!m_image.imageCache.CheckSnapShotSizeMatch(plan.groups[group].out)) {
+        DbgLog("[m_fnProcessBlock] CheckSnapShotSizeMatch failed reset start index");
+        return;
     }
+    plan.snapshot = plan.groups[group].out;
+    plan.nStartGroup = bWithin ? group : group + 1;
+    plan.nStartIndex = bWithin ? start : 0;
 }
 
 void RenderPlanner::m_fnPrepareTaskGroup(RenderPlan& plan) const {
-    for (const auto& setting : plan.blockTasks) {
-        const PlannedTask task = PlanTask(setting);
+    for (size_t i = 0; i < plan.blockTasks.size(); ++i) {
+        const PlannedTask task = PlanTask(plan.blockTasks[i]);
         const bool bInPlace = task.processor->IsInPlace();
         if (plan.groups.empty() || !bInPlace || !plan.groups.back().bInPlace) {
+            DbgLog("[m_fnPrepareTaskGroup] create %sin place group(%zu) at (%zu)th task",
+                   bInPlace ? "" : "non ", plan.groups.size(), i);
             plan.groups.push_back({{}, bInPlace, {}, {}});
         }
+        DbgLog("[m_fnPrepareTaskGroup] push (%s) to group (%zu)", GetTaskName(task.setting->eTaskID).c_str(),
+               plan.groups.size() - 1);
         plan.groups.back().tasks.push_back(task);
     }
     const std::vector<MVRECT>* next = &plan.blocks;

@@ -13,9 +13,6 @@
 
 namespace pixora {
 
-// The image caches and the masks keep entries for as many blocks.
-inline constexpr int32_t kMaxBlocks = 8;
-
 struct PlannedTask {
     std::shared_ptr<CBaseTaskInfo> setting;
     const CBaseTaskProcessor* processor = nullptr;
@@ -74,9 +71,12 @@ public:
     };
     explicit RenderPlanner(const Image& image) : m_image(image), m_picture(image.source.source.Rect()) {}
 
-    // E_INVALIDARG for a region that is no part of the picture and for an output that does not fit it,
-    // E_NOTIMPL for an output in a format that renders do not write.
+    // All but what the groups say. E_INVALIDARG for a region that is no part of the picture and for an output
+    // that does not fit it, E_NOTIMPL for an output in a format that renders do not write.
     HRESULT Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const;
+
+    // The groups, and where they begin if the image caches have a snapshot for them.
+    HRESULT PlanGroups(RenderPlan& plan) const;
 
 private:
     HRESULT m_fnCheckROIValid(const ROI& region) const;
@@ -89,6 +89,7 @@ private:
     HRESULT CheckOutput(const RenderPlan& plan) const;
     int32_t m_fnComputeBlockCount(const MVRECT& rect, const TaskList& tasks) const;
     void PlanBlocks(int32_t count, RenderPlan& plan) const;
+    void StartFromSnapshot(size_t start, RenderPlan& plan) const;
     void m_fnPrepareTaskGroup(RenderPlan& plan) const;
     void m_fnPrepareGroupROI(TaskGroup& group, const std::vector<MVRECT>& next) const;
 

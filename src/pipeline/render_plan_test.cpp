@@ -127,14 +127,15 @@ public:
         m_source.source = picture;
     }
     HRESULT Plan(const ROI& region, const TaskList& tasks, RenderPlan& plan) {
-        return RenderPlanner({m_source, m_factory, m_cache, m_properties, 12'000'000})
-            .Plan(region, tasks, plan);
+        const RenderPlanner planner({m_source, m_factory, m_cache, m_properties, 12'000'000});
+        const HRESULT hr = planner.Plan(region, tasks, plan);
+        return FAILED(hr) ? hr : planner.PlanGroups(plan);
     }
 
 private:
     SourceInfo m_source;
     PropertyBlock m_properties;
-    const TaskTable m_table{{kOutputTasks, kMeanTasks, kFinishTasks}};
+    const TaskTable m_table{{kOutputTasks, kCacheTasks, kMeanTasks, kFinishTasks}};
     CEffectHandler m_engines;
     ImageServices m_services;
     CTaskProcessorFactory m_factory{m_table, m_engines, m_services};

@@ -42,8 +42,8 @@ constexpr double kWhiteV = 0.4880733845448851;
     const double x = std::min(f, kHighest) * (1 / 65535.0);
     const auto cube = static_cast<int32_t>(65535 * (x * x * x) + 0.5);
     const auto line = static_cast<int32_t>(8415.949659 * (x - 0.137931) + 0.5);
-    // Where a condition chooses, the compiler makes a branch of it and no vector code.
-    const int32_t bright = -(x > 0.206893);
+    // A condition would become a branch, and then there is no vector code. The limit is 0.206893.
+    const int32_t bright = -(f >= 13559);
     return (cube & bright) | (line & ~bright);
 }
 
@@ -58,9 +58,9 @@ constexpr double kWhiteV = 0.4880733845448851;
     const double X = FromF(fY + a / 5), Y = FromF(fY), Z = FromF(fY - b / 2);
     const double red = 1.2977854 * X - 0.2556075 * Y - 0.0421779 * Z;
     const double green = -0.5251131 * X + 1.5081673 * Y + 0.0169457 * Z;
-    const double highest = std::max(std::max(red, green), Z);
-    const double scale = 65535 / std::max(highest, 65535.0);
-    return {ToSample(red * scale), ToSample(green * scale), ToSample(Z * scale)};
+    const double scale = 65535 / std::max(std::max(red, green), std::max(Z, 65535.0));
+    const auto sample = [=](double value) { return std::max(static_cast<int32_t>(value * scale), 0); };
+    return {sample(red), sample(green), sample(Z)};
 }
 
 [[gnu::always_inline]] inline Chroma ToUV(int32_t L, int32_t red, int32_t green, int32_t blue) {
@@ -134,6 +134,14 @@ HRESULT CLABColorContext::RGBToLABRow(const uint16_t* pSrcBuffer, uint16_t* pLBu
     CHECK_PTR(pC2BufferDst);
     INSTRUCTION_SETS(RowToLAB)::Choose()(pSrcBuffer, pLBufferDst, pC1BufferDst, pC2BufferDst, nCount,
                                          m_pnXYZtoLABTable);
+    return S_OK;
+}
+
+HRESULT CLABColorContext::RGBToLRow(const uint16_t* pSrcBuffer, uint16_t* pLBufferDst,
+                                    int32_t nCount) const {
+    CHECK_PTR(pSrcBuffer);
+    CHECK_PTR(pLBufferDst);
+    INSTRUCTION_SETS(RowToL)::Choose()(pSrcBuffer, pLBufferDst, nCount, m_pnXYZtoLABTable);
     return S_OK;
 }
 

@@ -20,6 +20,7 @@ public:
 
     HRESULT RGBToLABRow(const uint16_t* pSrcBuffer, uint16_t* pLBufferDst, int32_t* pC1BufferDst,
                         int32_t* pC2BufferDst, int32_t nCount) const;
+    HRESULT RGBToLRow(const uint16_t* pSrcBuffer, uint16_t* pLBufferDst, int32_t nCount) const;
     HRESULT LABToRGBRow(const uint16_t* pLBufferSrc, const int32_t* pC1BufferSrc, const int32_t* pC2BufferSrc,
                         uint16_t* pDestBuffer, int32_t nCount) const;
 

@@ -26,6 +26,15 @@ inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, 
     }
 }
 
+inline void RowToL(const uint16_t* __restrict pixels, uint16_t* __restrict L, int32_t count,
+                   const uint16_t* __restrict table) {
+    for (int32_t i = 0; i < count; ++i) {
+        L[i] = LinearY(pixels[4 * i + 2], pixels[4 * i + 1], pixels[4 * i]);
+    }
+    for (int32_t i = 0; i < count; ++i) L[i] = table[L[i]];
+    for (int32_t i = 0; i < count; ++i) L[i] = ToLAB(0, L[i], 0).L;
+}
+
 inline void RowFromLAB(const uint16_t* L, const int32_t* a, const int32_t* b, uint16_t* pixels,
                        int32_t count) {
     StoreColours(pixels, count, [=](int32_t i) { return FromLAB(L[i], a[i], b[i]); });

@@ -117,10 +117,12 @@ TEST(LabLuv, RowsEqualSingleColours) {
         for (const InstructionSet set : testing::AvailableInstructionSets()) {
             SCOPED_TRACE(::testing::Message() << "width " << width << ", set " << static_cast<int>(set));
             testing::UseInstructionSet(set);
-            std::vector<uint16_t> labL(width);
+            std::vector<uint16_t> labL(width), onlyL(width);
             std::vector<int32_t> luvL(width), a(width), b(width), u(width), v(width);
             auto lab = source, luv = source, expectedLab = source, expectedLuv = source;
             g_LABColorContext.RGBToLABRow(source.View().first, labL.data(), a.data(), b.data(), width);
+            g_LABColorContext.RGBToLRow(source.View().first, onlyL.data(), width);
+            EXPECT_EQ(onlyL, labL);
             LUVContext().RGBToLUVRow(source.View().first, luvL.data(), u.data(), v.data(), width);
             for (int32_t x = 0; x < width; ++x) {
                 const uint16_t* pixel = source.View().At(x, 0);

@@ -1,6 +1,13 @@
 #pragma once
 
+#include <cstdint>
+
+#include "effects/colour/colour_temperature.h"
+#include "pixel/pixel_buffer.h"
+#include "strategies/adjuster.h"
+#include "tasks/effect_task.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -13,7 +20,7 @@ struct CWhiteBalanceSetting final : Setting<CWhiteBalanceSetting, CBaseEffectSet
     int32_t nWhitePointTemperature = 5000;  // as shot, kelvin
     int32_t nWhitePointTint = 0;
     int32_t nTemperature = 5000;  // wanted, 2000..50000 kelvin
-    int32_t nTint = 0;            // wanted, -300..300; positive toward green
+    int32_t nTint = 0;            // wanted, -300..300; light with more green, so a more magenta picture
     uint8_t bFlag = 1;            // kept for the host
 
     static auto Parameters(auto& r) {
@@ -27,5 +34,85 @@ inline bool HasSameTarget(const CBaseTaskInfo& a, const CBaseTaskInfo& b) {
     const auto& second = static_cast<const CWhiteBalanceSetting&>(b);
     return first.nTemperature == second.nTemperature && first.nTint == second.nTint;
 }
+
+struct CWhiteBalanceData final : CBaseEffectData {
+    double dTransform[9] = {};  // red, green and blue of the working space
+
+    // Version 3: brings strengthened highlights back into range.
+    RuleTable highlights;
+    bool bCompressHighlights = false;  // otherwise the table changes nothing
+
+    // Version 4: brings weakened blue back to white in the highlights.
+    uint16_t p_blue_correction_table[65536];
+    bool bCorrectBlue = false;  // otherwise the table changes nothing
+};
+
+// Effect version 3. Pictures are in the working space.
+class CColorTemperature final : public CColorTemperatureBase {
+public:
+    HRESULT GenerateEffectData(const CWhiteBalanceSetting& setting, CWhiteBalanceData& data) const;
+    HRESULT TemperatureMatrixMultiplyProPhotoRGB(const PixelBuffer& PixelBufferIn,
+                                                 const PixelBuffer& pixelBufferOut,
+                                                 const CWhiteBalanceData& data) const;
+
+    // Estimates the light that the picture was taken in.
+    HRESULT GetAutoWhiteBalance(const PixelBuffer& pixelBufferIn, double* pdTemperature,
+                                double* pdTint) const;
+
+    // The light to ask for so that a colour of the picture, 0..nChannelBoundary, becomes grey. The white
+    // point is that of the picture; it is also the answer when the search fails.
+    HRESULT GetDropperWhiteBalanceProPhotoRGB(const double* dDropperRGB, double dWhitePointTemperature,
+                                              double dWhitePointTint, double* dTemperature, double* dTint,
+                                              int32_t nChannelBoundary) const;
+
+private:
+    void m_fnGetConeGain(const double* source, const double* target, double* dConeGain) const override;
+    HRESULT m_fnInitAdjusters(double dHighlightScale, CBasicAdjuster& adjuster) const;
+    HRESULT m_fnPostDropEnhance(const double* dDropperRGB, double dWhitePointTemperature,
+                                double dWhitePointTint, double* pdTemperature, double* pdTint) const;
+};
+
+// From effect version 4 on. Keeps the brightness closer to what it was.
+class CColorTemperature4 final : public CColorTemperatureBase {
+public:
+    HRESULT GenerateEffectData(const CWhiteBalanceSetting& setting, CWhiteBalanceData& data) const;
+    HRESULT TemperatureMatrixMultiplyProPhotoRGB(const PixelBuffer& PixelBufferIn,
+                                                 const PixelBuffer& pixelBufferOut,
+                                                 const CWhiteBalanceData& data) const;
+
+    // As in version 3, but relative to the light as shot, which is the answer for a black picture.
+    HRESULT GetAutoWhiteBalance(const PixelBuffer& pixelBufferIn, int32_t nWhitePointTemperature,
+                                int32_t nWhitePointTint, double* pdTemperature, double* pdTint) const;
+
+    HRESULT GetDropperWhiteBalanceProPhotoRGB(const double* dropper_rgb, double dWhitePointTemperature,
+                                              double dWhitePointTint, double* p_temperature,
+                                              double* p_tint) const;
+
+private:
+    void m_fnGetConeGain(const double* source, const double* target, double* dConeGain) const override;
+    // S_FALSE for a picture without light.
+    HRESULT m_fnGetAutoWBMultiplier(const PixelBuffer& pixelBufferIn, double* multiplier) const;
+};
+
+template <class Engine>
+class WhiteBalanceTask final : public EffectTask<Engine, CWhiteBalanceSetting, CWhiteBalanceData> {
+    using Base = EffectTask<Engine, CWhiteBalanceSetting, CWhiteBalanceData>;
+
+    HRESULT Process(const typename Base::Call& call) const override {
+        if (call.in.eColorSpace != ROMMRGB_SPACE) return E_NOTIMPL;
+        CHECK_HR(this->engine().TemperatureMatrixMultiplyProPhotoRGB(call.in, call.out, *call.data));
+        return S_OK;
+    }
+    bool HasNoEffect(const CWhiteBalanceSetting& setting) const override {
+        return this->engine().IsNoEffect(setting);
+    }
+};
+using CSetWhiteBalance = WhiteBalanceTask<CColorTemperature>;
+using CSetWhiteBalance4 = WhiteBalanceTask<CColorTemperature4>;
+
+inline constexpr TaskRow kWhiteBalanceTasks[] = {
+    MakeTaskRow<CSetWhiteBalance, CColorTemperature>(TASK_WHITE_BALANCE, EFFECT_VERSION_3),
+    MakeTaskRow<CSetWhiteBalance4, CColorTemperature4>(TASK_WHITE_BALANCE, EFFECT_VERSION_4),
+};
 
 }  // namespace pixora

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "cache/sharpness_cache.h"
+#include "tasks/effect_task.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -18,6 +21,94 @@ struct CSharpenSetting final : Setting<CSharpenSetting, CSimpleEffectSetting, &T
     static auto Parameters(auto& r) {
         return std::tie(r.nAmount, r.fRadius, r.fInfoRadius, r.nDetail, r.nMask, r.nOutputMode, r.nGrayLevel);
     }
+};
+
+// How strong the edges of a picture are. An edge is the difference between a pixel's lightness and the
+// blurred one.
+struct SharpnessInfo {
+    static constexpr int32_t kRanges = 32;
+
+    int32_t nMaxEdge = -65535;
+    int32_t nMinEdge = 65535;
+    uint32_t nRangeNumber[kRanges] = {};      // edges in each range of strength
+    int32_t nRangeDivider[kRanges + 1] = {};  // where the ranges begin, and the end of the last
+    uint32_t nPivot = 1;                      // the divider below which four fifths of the edges lie
+    double dBound = 0.0;                      // what the strongest edge is compressed to
+};
+
+// The analysis of an image's own picture. It lasts as long as the image, since edits do not change it.
+struct SharpnessInfoData {
+    SharpnessInfo sharpnessInfo;
+    bool bFilled = false;
+    float fInfoRadius = 0.0f;  // what it was made with
+    ColorSpace eColorSpace = ROMMRGB_SPACE;
+};
+
+// Sharpens by adding the edges of the lightness to it once more. Planes have one sample a pixel and the size
+// and stride of each other.
+class CSharpness : public CBaseEffect {
+public:
+    // Pixels around a region that its sharpening depends on.
+    static int32_t GetNeighborSize(const CSharpenSetting& setting);
+
+    // The blurred lightness, and ten times that. E_INVALIDARG for a radius that does not round to 1..15.
+    HRESULT GetBlurTenfoldBuffer(const PixelBuffer& luma, const PixelBuffer& blur, float fRadius) const;
+    HRESULT GetBlurTenfold(const PixelBuffer& luma, const IntPixelBuffer& image, float fRadius) const;
+
+    // Adds the edges of a part of the picture to the analysis. `image` holds the tenfold blur.
+    HRESULT GetSharpenessInfo(const PixelBuffer& luma, const IntPixelBuffer& image,
+                              SharpnessInfo& info) const;
+
+    // Turns the tenfold blur into ten times the edges, the strong ones compressed.
+    HRESULT GetNormalEdge(const PixelBuffer& luma, const IntPixelBuffer& image,
+                          const SharpnessInfo& info) const;
+
+    // How much each pixel is sharpened: little where the picture is flat. Nothing for a setting without a
+    // mask. The plane of the lightness is written over on the way.
+    HRESULT GetSharpenessMask(const PixelBuffer& luma, const IntPixelBuffer& image, const PixelBuffer& mask,
+                              const CSharpenSetting& setting, const SharpnessInfo& info) const;
+
+    // Writes the sharpened picture, or the view that the setting asks for. The mask is only read if the
+    // setting has one. E_INVALIDARG for a setting out of range.
+    HRESULT ApplySharpeness(const PixelBuffer& in, const PixelBuffer& out, const IntPixelBuffer& image,
+                            const PixelBuffer& mask, const CSharpenSetting& setting,
+                            const SharpnessInfo& info) const;
+};
+
+struct SharpnessTaskData final : BaseTaskData {
+    SharpnessInfo sharpnessInfo;
+    IntPixelBuffer ImageBuffer;  // views of what is cached, or of a part of that
+    PixelBuffer MaskBuffer;
+    CachedData<SharpnessTaskCache> cached;
+};
+
+class CSetSharpness final : public EffectTask<CSharpness, CSharpenSetting, void, SharpnessTaskData> {
+    bool HasNoEffect(const CSharpenSetting& setting) const override { return setting.nAmount < 1; }
+    int32_t OverlapSize(const SourceInfo&, const CSharpenSetting& setting) const override {
+        return CSharpness::GetNeighborSize(setting);
+    }
+    HRESULT m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer& input,
+                            const PooledData&, std::unique_ptr<BaseTaskData>& taskData) const override;
+    std::unique_ptr<BaseTaskData> PrepareROITaskData(const MVRECT& rect,
+                                                     const BaseTaskData& taskData) const override;
+    HRESULT Process(const Call& call) const override;
+};
+
+// Analyses the picture before its blocks are sharpened, once for each radius.
+class CInternalSharpnessInfo final : public EffectTask<CSharpness, CSharpenSetting> {
+public:
+    CInternalSharpnessInfo() : EffectTask(TaskKind{}) {}
+
+private:
+    bool HasNoEffect(const CSharpenSetting& setting) const override;
+    HRESULT m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer&,
+                            const PooledData&, std::unique_ptr<BaseTaskData>&) const override;
+    HRESULT Process(const Call&) const override { return S_OK; }
+};
+
+inline constexpr TaskRow kSharpnessTasks[] = {
+    MakeTaskRow<CSetSharpness, CSharpness>(TASK_SHARPNESS, EFFECT_VERSION_3),
+    MakeTaskRow<CInternalSharpnessInfo, CSharpness>(TASK_SHARPNESS_INFO, EFFECT_VERSION_3),
 };
 
 }  // namespace pixora

@@ -1,6 +1,12 @@
 #pragma once
 
+#include "pixel/lab_luv.h"
+#include "pixel/pixel_buffer.h"
+#include "pixel/rgb_context.h"
+#include "strategies/adjuster.h"
+#include "tasks/effect_task.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -11,5 +17,44 @@ struct CSaturationSetting final
 
     static auto Parameters(auto& r) { return std::tie(r.nSaturation); }
 };
+
+// What becomes of the chroma of 8-bit colours.
+class CSaturationAdjuster final : public CBasicAdjuster {
+public:
+    CSaturationAdjuster() : CBasicAdjuster(LINE_STRATEGY, HSL_SATURATION_STRATEGY) {}
+
+    // Draws the line for -100..100 percent.
+    HRESULT SetSaturation(double dSaturation);
+};
+
+// Works in L*a*b*, but takes colour away from the working space in L*u*v*.
+class CSaturationControl final : public CBaseEffect {
+public:
+    bool IsNoEffect(const CSaturationSetting& setting) const;
+
+    // Both buffers may be the same.
+    HRESULT SetSaturationEffect(const PixelBuffer& pixelBufferIn, const PixelBuffer& pixelBufferOut,
+                                const CSaturationSetting& setting) const;
+
+private:
+    HRESULT m_fnSaturate8Bit(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
+                             int32_t nSaturation) const;
+
+    const CSRGBColorContext m_RGBColorContext{1};
+    const CLUVColorContext m_LUVColorContext;
+};
+
+class CSetSaturation final : public EffectTask<CSaturationControl, CSaturationSetting> {
+    HRESULT Process(const Call& call) const override {
+        CHECK_HR(engine().SetSaturationEffect(call.in, call.out, call.setting));
+        return S_OK;
+    }
+    bool HasNoEffect(const CSaturationSetting& setting) const override {
+        return engine().IsNoEffect(setting);
+    }
+};
+
+inline constexpr TaskRow kSaturationTasks[] = {
+    MakeTaskRow<CSetSaturation, CSaturationControl>(TASK_SATURATION, EFFECT_VERSION_3)};
 
 }  // namespace pixora

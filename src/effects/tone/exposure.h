@@ -1,8 +1,15 @@
 #pragma once
 
 #include <cmath>
+#include <memory>
+#include <span>
 
+#include "effects/tone/amount_tables.h"
+#include "effects/tone/exposure_tables.h"
+#include "effects/tone/tone_adjusters.h"
 #include "tasks/masked_setting.h"
+#include "tasks/masked_task.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -79,6 +86,101 @@ struct CCameraCorrectExpSetting final
     static auto Parameters(auto& r) { return std::tie(r.dExposure); }
 
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
+};
+
+// The amounts for one call, in EV.
+struct ExposureAmounts {
+    double dEverywhere = 0.0;
+    std::span<const double> masks;  // one for each mask, on top of that
+};
+
+struct CExposureData : CBaseEffectData {
+    const std::shared_ptr<const ExposureTables> pTables = ExposureTables::Get();
+};
+
+struct CExposureData3 final : CExposureData {
+    CExposureAdjuster exposureAdjuster;  // darkens the whole picture
+};
+
+struct CExposureData8 final : CBaseEffectData {
+    const std::shared_ptr<const AmountTables> pTables = AmountTables::Get(AmountSlider::Exposure, 65535);
+};
+
+// Makes a picture in the working space brighter or darker, as a whole and through masks, and keeps its hues.
+//
+// A mask has the size of the picture at least, 8 or 16 bits a sample, and gives its amount where it reaches
+// nChannelBoundary. One without samples changes nothing.
+class CMaskExposureAdjuster6 : public CBaseEffect {
+public:
+    using Data = CExposureData;
+
+    static bool IsNoEffect(const CExposureSetting& setting);
+    HRESULT GenerateEffectData(const CBaseEffectSetting&, const CExposureData&) const { return S_OK; }
+    HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
+                           const ExposureAmounts& amounts, std::span<const BufferData> masks,
+                           const CExposureData& data) const;
+};
+
+// Has a tone curve for darkening the whole picture.
+class CMaskExposureAdjuster final : public CBaseEffect {
+public:
+    using Data = CExposureData3;
+
+    static bool IsNoEffect(const CExposureSetting& setting);
+    HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData3& data) const;
+    HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
+                           const ExposureAmounts& amounts, std::span<const BufferData> masks,
+                           const CExposureData3& data) const;
+};
+
+// Follows measured responses from -5 to 5 EV.
+class CMaskExposureAdjuster8 final : public CBaseEffect {
+public:
+    using Data = CExposureData8;
+
+    static bool IsNoEffect(const CExposureSetting& setting) {
+        return CMaskExposureAdjuster6::IsNoEffect(setting);
+    }
+    HRESULT GenerateEffectData(const CExposureSetting&, const CExposureData8&) const { return S_OK; }
+    HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
+                           const ExposureAmounts& amounts, std::span<const BufferData> masks,
+                           const CExposureData8& data) const;
+};
+
+template <class Engine>
+struct CSetExposureMask final : MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data> {
+    using typename MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data>::Call;
+
+    bool HasNoEffect(const CExposureSetting& setting) const override { return Engine::IsNoEffect(setting); }
+
+    HRESULT Process(const Call& call) const override {
+        std::vector<double> masks;
+        for (const MaskExposure& mask : call.setting.vecMaskSetting) masks.push_back(mask.dExposure);
+        const double dEverywhere = call.setting.dExposure + call.setting.dCameraCorrectExposure;
+        return this->engine().AdjustExposure(call.in, call.out, {dEverywhere, masks}, call.taskData.masks,
+                                             *call.data);
+    }
+};
+
+struct CSetCameraCorrectExp final
+    : EffectTask<CMaskExposureAdjuster6, CCameraCorrectExpSetting, CExposureData> {
+    bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const override { return false; }
+    bool HasNoEffect(const CCameraCorrectExpSetting& setting) const override {
+        return setting.dExposure == 0.0;
+    }
+    HRESULT Process(const Call& call) const override {
+        return engine().AdjustExposure(call.in, call.out, {call.setting.dExposure, {}}, {}, *call.data);
+    }
+};
+
+inline constexpr TaskRow kExposureTasks[] = {
+    MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster>, CMaskExposureAdjuster>(TASK_EXPOSURE_MASK,
+                                                                                EFFECT_VERSION_3),
+    MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster6>, CMaskExposureAdjuster6>(TASK_EXPOSURE_MASK,
+                                                                                  EFFECT_VERSION_6),
+    MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster8>, CMaskExposureAdjuster8>(TASK_EXPOSURE_MASK,
+                                                                                  EFFECT_VERSION_8),
+    MakeTaskRow<CSetCameraCorrectExp, CMaskExposureAdjuster6>(TASK_CAMERA_CORRECT_EXPOSURE, EFFECT_VERSION_8),
 };
 
 }  // namespace pixora

@@ -2,7 +2,11 @@
 
 #include <algorithm>
 
+#include "effects/tone/channel_tables.h"
+#include "strategies/adjuster.h"
+#include "tasks/effect_task.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -23,6 +27,8 @@ struct CToneLevelSetting final
         Setting::ReadRecord(record);
         nCount = std::clamp(nCount, 0, kMaxLevelPivots);
     }
+
+    bool IsNoEffect() const override;
 };
 
 // One such curve for all channels together.
@@ -37,6 +43,43 @@ struct CToneLevelRGBSetting final
         Setting::ReadRecord(record);
         nCount = std::clamp(nCount, 0, kMaxLevelPivots);
     }
+
+    bool IsNoEffect() const override;
+};
+
+struct CToneLevelData final : ChannelTables {};
+
+struct CToneLevelRGBData final : CBaseEffectData {
+    CBasicAdjuster curve{CARDINAL_STRATEGY};
+};
+
+// Sends the input levels to the output levels and everything between them along.
+class CToneLevelControl final : public CBaseEffect {
+public:
+    // E_INVALIDARG for a level that is not from 0 to 255.
+    HRESULT GenerateEffectData(const CToneLevelSetting& setting, CToneLevelData& data) const;
+    HRESULT GenerateEffectData(const CToneLevelRGBSetting& setting, CToneLevelRGBData& data) const;
+
+    HRESULT ApplyToneMapping(const PixelBuffer& in, const PixelBuffer& out, const CToneLevelData& data) const;
+    HRESULT ApplyToneRGBMapping(const PixelBuffer& in, const PixelBuffer& out,
+                                const CToneLevelRGBData& data) const;
+};
+
+struct CSetLevel final : EffectTask<CToneLevelControl, CToneLevelSetting, CToneLevelData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyToneMapping(call.in, call.out, *call.data);
+    }
+};
+
+struct CSetLevelRGB final : EffectTask<CToneLevelControl, CToneLevelRGBSetting, CToneLevelRGBData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyToneRGBMapping(call.in, call.out, *call.data);
+    }
+};
+
+inline constexpr TaskRow kLevelTasks[] = {
+    MakeTaskRow<CSetLevel, CToneLevelControl>(TASK_LEVEL, EFFECT_VERSION_3),
+    MakeTaskRow<CSetLevelRGB, CToneLevelControl>(TASK_LEVEL_RGB, EFFECT_VERSION_3),
 };
 
 }  // namespace pixora

@@ -1,6 +1,11 @@
 #pragma once
 
+#include <algorithm>
+
+#include "strategies/adjuster.h"
+#include "tasks/effect_task.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -15,6 +20,47 @@ struct CToneSetting final
     static auto Parameters(auto& r) {
         return std::tie(r.nWhitePoint, r.nBlackPoint, r.nBrightness, r.nContrast);
     }
+
+    bool IsNoEffect() const override {
+        const auto [lowest, highest] = std::minmax({nWhitePoint, nBlackPoint, nBrightness, nContrast});
+        return lowest < -100 || highest > 100 || (lowest == 0 && highest == 0);
+    }
+};
+
+// The four sliders as one curve.
+struct CToneData final : CBaseEffectData {
+    CRGBColorAdjuster curve;
+};
+
+// Brightens, darkens and spreads the tones of a picture and keeps its hues.
+class CToneControl : public CBaseEffect {
+public:
+    virtual HRESULT GenerateEffectData(const CToneSetting& setting, CToneData& data) const;
+    virtual HRESULT SetTone(const PixelBuffer& in, const PixelBuffer& out, const CToneData& data) const;
+};
+
+// Keeps the hue where the curve clips, too.
+class CToneControl6 : public CToneControl {
+public:
+    HRESULT SetTone(const PixelBuffer& in, const PixelBuffer& out, const CToneData& data) const override;
+};
+
+// Has other curves for white and black point.
+class CToneControl8 final : public CToneControl6 {
+public:
+    HRESULT GenerateEffectData(const CToneSetting& setting, CToneData& data) const override;
+};
+
+struct CSetTone final : EffectTask<CToneControl, CToneSetting, CToneData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().SetTone(call.in, call.out, *call.data);
+    }
+};
+
+inline constexpr TaskRow kToneTasks[] = {
+    MakeTaskRow<CSetTone, CToneControl>(TASK_TONE, EFFECT_VERSION_3),
+    MakeTaskRow<CSetTone, CToneControl6>(TASK_TONE, EFFECT_VERSION_6),
+    MakeTaskRow<CSetTone, CToneControl8>(TASK_TONE, EFFECT_VERSION_8),
 };
 
 }  // namespace pixora

@@ -3,8 +3,12 @@
 #include <algorithm>
 #include <vector>
 
+#include "effects/tone/channel_tables.h"
+#include "strategies/adjuster.h"
+#include "tasks/effect_task.h"
 #include "tasks/setting.h"
 #include "tasks/shared_array.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -62,6 +66,12 @@ struct CToneCurveRGBSetting final : Setting<CToneCurveRGBSetting, CBaseEffectSet
         return pnManualMappingTable.empty() && other.pnManualMappingTable.empty() &&
                Setting::HasSameParameters(other);
     }
+
+    // Points make a curve if there are two or more and one of them changes something.
+    bool HasPointCurve() const;
+
+    // Also for parameters that are out of their range or order.
+    bool IsNoEffect() const override;
 };
 
 // One curve for each channel.
@@ -83,6 +93,55 @@ struct CToneCurveSetting final
         return std::all_of(std::begin(ChannelSetting), std::end(ChannelSetting),
                            [](const auto& curve) { return curve.HasFiniteParameters(); });
     }
+
+    bool IsNoEffect() const override {
+        return std::all_of(std::begin(ChannelSetting), std::end(ChannelSetting),
+                           [](const auto& curve) { return curve.IsNoEffect(); });
+    }
+};
+
+struct CToneCurveData final : ChannelTables {};
+
+struct CToneCurveRGBData final : CBaseEffectData {
+    CBasicAdjuster curve{CUBICSPLINE_STRATEGY, RGB_HUEFIXED_STRATEGY};
+};
+
+// Draws curves as a photographer sees them and lays them onto the linear values of pictures.
+class CToneCurveControl final : public CBaseEffect {
+public:
+    HRESULT GenerateEffectData(const CToneCurveSetting& setting, CToneCurveData& data) const;
+    HRESULT GenerateEffectData(const CToneCurveRGBSetting& setting, CToneCurveRGBData& data) const;
+
+    // Without bGamma the table is the curve as it is drawn, for display.
+    static HRESULT m_fnGenerateCurveTable(const CToneCurveRGBSetting& setting, bool bGamma,
+                                          CBasicAdjuster& curve);
+
+    HRESULT ApplyCurveMapping(const PixelBuffer& in, const PixelBuffer& out,
+                              const CToneCurveData& data) const;
+    // Keeps the hue of each pixel.
+    HRESULT ApplyCurveRGBMapping(const PixelBuffer& in, const PixelBuffer& out,
+                                 const CToneCurveRGBData& data) const;
+
+    // Where the samples of a pixel lie on the curves, as fractions of nMax: the middle one of the three, on
+    // the curve of all channels, then red, green and blue.
+    static void GetTonePixelMap(const uint16_t (&ROMMRGB)[3], int32_t nMax, double (&dToneWeight)[4]);
+};
+
+struct CSetToneCurve final : EffectTask<CToneCurveControl, CToneCurveSetting, CToneCurveData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyCurveMapping(call.in, call.out, *call.data);
+    }
+};
+
+struct CSetToneCurveRGB final : EffectTask<CToneCurveControl, CToneCurveRGBSetting, CToneCurveRGBData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyCurveRGBMapping(call.in, call.out, *call.data);
+    }
+};
+
+inline constexpr TaskRow kToneCurveTasks[] = {
+    MakeTaskRow<CSetToneCurve, CToneCurveControl>(TASK_TONE_CURVE, EFFECT_VERSION_3),
+    MakeTaskRow<CSetToneCurveRGB, CToneCurveControl>(TASK_TONE_CURVE_RGB, EFFECT_VERSION_3),
 };
 
 }  // namespace pixora

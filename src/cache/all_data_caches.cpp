@@ -1,0 +1,12 @@
+#include "cache/data_cache.h"
+#include "cache/sharpness_cache.h"
+
+namespace pixora {
+
+DataCaches MakeDataCaches() {
+    DataCaches caches;
+    caches.push_back(std::make_unique<CKeyedDataCache<SharpnessTaskCache>>());
+    return caches;
+}
+
+}  // namespace pixora

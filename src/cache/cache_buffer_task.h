@@ -1,0 +1,28 @@
+#pragma once
+
+#include "cache/image_cache.h"
+#include "runtime/check.h"
+
+namespace pixora {
+
+// Stands between two tasks of a block and keeps the picture as it is there. The picture passes unchanged.
+class CInternalCacheBuffer final : public CBaseTaskProcessor {
+public:
+    CInternalCacheBuffer() : CBaseTaskProcessor(TaskKind{}) {}
+
+    bool IsInPlace() const override { return true; }
+
+private:
+    HRESULT m_fnProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData&,
+                            const PixelBuffer& input, PixelBuffer&) const override {
+        CHECK_PTR(m_pServices->pImageCacheManager);
+        return m_pServices->pImageCacheManager->CacheBlock(
+            input, sourceInfo.rectOutput, sourceInfo.rectBlock, sourceInfo.nBlockIndex,
+            static_cast<const CCacheBufferSetting&>(task).eCacheType);
+    }
+};
+
+inline constexpr TaskRow kCacheTasks[] = {
+    MakeTaskRow<CInternalCacheBuffer>(TASK_CACHE_BUFFER, EFFECT_VERSION_3)};
+
+}  // namespace pixora

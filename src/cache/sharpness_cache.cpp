@@ -1,0 +1,33 @@
+#include "cache/sharpness_cache.h"
+
+#include "effects/detail/sharpness.h"
+
+namespace pixora {
+namespace {
+
+constexpr int32_t kDepth = 16, kBoundary = 65535;
+
+}  // namespace
+
+HRESULT SharpnessTaskCache::CreateCache(int32_t width, int32_t height) {
+    CHECK_HR(CreateIntPixelBuffer(width, height, width, kDepth, kBoundary, ImageBuffer));
+    DbgLog("[DataCache] create sharpness ImageBuffer: (%d, %d)", width, height);
+    return S_OK;
+}
+
+HRESULT SharpnessTaskCache::CreateMask() {
+    const int32_t width = ImageBuffer.nWidth, height = ImageBuffer.nHeight;
+    CHECK_HR(CreatePixelBuffer(width, height, width, kDepth, kBoundary, MaskBuffer, 1));
+    DbgLog("[DataCache] create sharpness MaskBuffer: (%d, %d)", width, height);
+    return S_OK;
+}
+
+// The other parameters only say what becomes of the edges. Whoever analyses the picture anew clears the
+// cache.
+bool SharpnessTaskCache::IsSettingChanged(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) {
+    const auto& a = static_cast<const CSharpenSetting&>(previous);
+    const auto& b = static_cast<const CSharpenSetting&>(current);
+    return a.fRadius != b.fRadius || a.nMask != b.nMask;
+}
+
+}  // namespace pixora

@@ -1,0 +1,324 @@
+#include "effects/detail/sharpness.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "effects/detail/sharpness_planes.h"
+#include "pixel/working_space.h"
+#include "runtime/check.h"
+#include "runtime/saturate.h"
+#include "strategies/adjuster.h"
+#include "strategies/gaussian_blur.h"
+
+namespace pixora {
+namespace {
+
+constexpr int32_t kLargestRadius = 15;
+constexpr float kMaskRadius = 3.0f;  // smooths the edge mask
+
+enum SharpnessOutput : int32_t {
+    OUTPUT_COLOUR,     // the sharpened picture
+    OUTPUT_LIGHTNESS,  // all others are grey
+    OUTPUT_EDGES,
+    OUTPUT_EDGES_TOO,
+    OUTPUT_MASK,
+};
+
+// What one part of a picture adds to the analysis.
+struct alignas(64) RangeCount {
+    int32_t nMaxEdge;
+    int32_t nMinEdge;
+    uint32_t nRangeNumber[SharpnessInfo::kRanges] = {};
+
+    void Add(int32_t nRange, uint32_t nEdges) {
+        if (nRange < SharpnessInfo::kRanges) nRangeNumber[nRange] += nEdges;
+    }
+};
+struct EdgeCount {
+    RangeCount* parts;
+    int32_t nStep;  // width of a range
+};
+
+// Edges above dFirst rise from dStart on by dRise for each dRun.
+struct EdgeScale {
+    double dFirst, dStart, dRise, dRun;
+};
+
+struct MaskCurve {
+    const uint32_t* table;
+    double dBound;
+    int32_t nBoundary;
+};
+
+struct Sharpening {
+    Plane<const int32_t> edges;
+    Plane<const uint16_t> mask;  // empty without one
+    int32_t nBoundary;
+    double dGain;
+    double dThreshold;
+    double dGrey;
+    int32_t nOutputMode;
+};
+
+int32_t RoundedRadius(float fRadius) {
+    return SaturatingCast<int32_t>(fRadius + 0.5f);
+}
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "effects/detail/sharpness.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+namespace {
+
+template <class Functions>
+using Kernel = RegionKernel<Split::Rows, Functions>;
+
+HRESULT SetBlur(float fRadius, CGaussianBlurIppStrategy& blur) {
+    if (!IsWithin(RoundedRadius(fRadius), 1, kLargestRadius)) return E_INVALIDARG;
+    const GaussianBlurParam param{1, fRadius};
+    return blur.SetParam(&param);
+}
+
+// Spreads the middle strengths. The setting moves the curve to the left or right; what leaves the scale comes
+// back on its edge.
+HRESULT DrawMaskCurve(int32_t nMask, int32_t B, CBasicAdjuster& curve) {
+    constexpr int32_t kSpread = 15000;
+    const int32_t half = B / 2;
+    const double shift = (nMask - 50) * 2 / 100.0 * (kSpread + half);
+    int32_t x[5] = {0, 0, 0, 0, B}, y[5] = {0, 0, 0, 0, B};
+    for (int32_t i = 1; i <= 3; ++i) {
+        const int32_t offset = (i - 2) * kSpread;
+        x[i] = static_cast<int32_t>(half + offset + 0.5 + shift);
+        y[i] = static_cast<int32_t>(half + 2 * offset + 0.5);
+        if (x[i] <= 0) {
+            y[i] = std::min(half + 2 * (offset - x[i]), B);
+            x[i] = 0;
+        }
+        if (x[i] >= B) {
+            y[i] = std::max(B - 2 * (x[i] - B), 0);
+            x[i] = B;
+        }
+    }
+    const auto slope = [&](int32_t i) {
+        return static_cast<double>(y[i + 1] - y[i]) / (x[i + 1] - x[i] + 1);
+    };
+    const double second = slope(2) + 0.5;
+    CHECK_ALLOC(curve.Table().data());
+    CHECK_HR(curve.SetBoundary(B));
+    return curve.SetCurvePointsWithSlope(x, y, {0, 0.5 * slope(1), second, 0.5 * (slope(3) + second), 0});
+}
+
+}  // namespace
+
+int32_t CSharpness::GetNeighborSize(const CSharpenSetting& setting) {
+    // The blur takes a smaller window in a region that is not wider than its own. The mask is blurred too.
+    return 2 * std::clamp(RoundedRadius(setting.fRadius), 0, kLargestRadius) + 4;
+}
+
+HRESULT CSharpness::GetBlurTenfoldBuffer(const PixelBuffer& luma, const PixelBuffer& blur,
+                                         float fRadius) const {
+    CGaussianBlurIppStrategy strategy;
+    CHECK_HR(SetBlur(fRadius, strategy));
+    return strategy.BlurLuminance(luma.pBuffer, blur.pBuffer, luma.nWidth, luma.nHeight, luma.nStride,
+                                  RoundedRadius(fRadius));
+}
+
+HRESULT CSharpness::GetBlurTenfold(const PixelBuffer& luma, const IntPixelBuffer& image,
+                                   float fRadius) const {
+    CGaussianBlurIppStrategy strategy;
+    CHECK_HR(SetBlur(fRadius, strategy));
+    return strategy.BlurARGB(luma.pBuffer, image.pBuffer, luma.nWidth, luma.nHeight, luma.nStride,
+                             RoundedRadius(fRadius));
+}
+
+HRESULT CSharpness::GetSharpenessInfo(const PixelBuffer& luma, const IntPixelBuffer& image,
+                                      SharpnessInfo& info) const {
+    CHECK_PTR(luma.pBuffer);
+    CHECK_PTR(image.pBuffer);
+    constexpr int32_t kRanges = SharpnessInfo::kRanges;
+    if (info.nRangeDivider[kRanges] == 0) {
+        const int32_t step = (luma.nChannelBoundary + kRanges / 2) / kRanges;
+        for (int32_t i = 0; i <= kRanges; ++i) info.nRangeDivider[i] = i * step;
+    }
+
+    std::vector<RangeCount> parts(RegionPartCount(), RangeCount{info.nMaxEdge, info.nMinEdge});
+    const EdgeCount count{parts.data(), info.nRangeDivider[1]};
+    CHECK_HR(Kernel<INSTRUCTION_SETS(CountEdges)>::Run(luma.View(), image.View(), count,
+                                                       {.parts = static_cast<int32_t>(parts.size())}));
+    uint64_t total = 0;
+    for (const RangeCount& part : parts) {
+        info.nMaxEdge = std::max(info.nMaxEdge, part.nMaxEdge);
+        info.nMinEdge = std::min(info.nMinEdge, part.nMinEdge);
+        for (int32_t i = 0; i < kRanges; ++i) info.nRangeNumber[i] += part.nRangeNumber[i];
+    }
+    for (const uint32_t number : info.nRangeNumber) total += number;
+
+    double share = 0.0;
+    for (int32_t i = 0; i < kRanges && share <= 0.8f; ++i) {
+        share += static_cast<double>(info.nRangeNumber[i]) / static_cast<double>(total);
+        if (share > 0.8f) info.nPivot = i + 1;
+    }
+    info.dBound = info.nRangeDivider[info.nPivot] / share;
+    DbgLog("CSharpness : dAccumRatio(%f) nRangeDivider[nPivot](%d) dBound(%f) nMaxEdge(%d) nMinEdge(%d)",
+           share, info.nRangeDivider[info.nPivot], info.dBound, info.nMaxEdge, info.nMinEdge);
+    return S_OK;
+}
+
+HRESULT CSharpness::GetNormalEdge(const PixelBuffer& luma, const IntPixelBuffer& image,
+                                  const SharpnessInfo& info) const {
+    CHECK_PTR(luma.pBuffer);
+    CHECK_PTR(image.pBuffer);
+    const double first = info.nRangeDivider[info.nPivot];
+    EdgeScale scale{first, first, info.dBound - first, info.nMaxEdge - first};
+    if (scale.dRun == 0.0) scale = {first, info.dBound, 0.0, 1.0};
+    return Kernel<INSTRUCTION_SETS(FindEdges)>::Run(luma.View(), image.View(), scale);
+}
+
+HRESULT CSharpness::GetSharpenessMask(const PixelBuffer& luma, const IntPixelBuffer& image,
+                                      const PixelBuffer& mask, const CSharpenSetting& setting,
+                                      const SharpnessInfo& info) const {
+    if (setting.nMask < 1) return S_OK;
+    if (setting.nMask > 100) return E_INVALIDARG;
+    CHECK_PTR(luma.pBuffer);
+    CHECK_PTR(image.pBuffer);
+    CHECK_PTR(mask.pBuffer);
+    CBasicAdjuster curve(C1SPLINE_STRATEGY, RGB_STRATEGY);
+    CHECK_HR(DrawMaskCurve(setting.nMask, luma.nChannelBoundary, curve));
+    const double bound = info.dBound > 0.0 ? info.dBound : std::numeric_limits<double>::infinity();
+    CHECK_HR(Kernel<INSTRUCTION_SETS(MapEdges)>::Run(image.View(), luma.View(),
+                                                     {curve.Table().data(), bound, luma.nChannelBoundary}));
+    return GetBlurTenfoldBuffer(luma, mask, kMaskRadius);
+}
+
+HRESULT CSharpness::ApplySharpeness(const PixelBuffer& in, const PixelBuffer& out,
+                                    const IntPixelBuffer& image, const PixelBuffer& mask,
+                                    const CSharpenSetting& setting, const SharpnessInfo& info) const {
+    DbgLog("CSharpness ApplySharpeness : Amount (%d) Radius (%f) Detail (%d) Mask (%d)", setting.nAmount,
+           setting.fRadius, setting.nDetail, setting.nMask);
+    const auto isPercentage = [](int32_t value) { return IsWithin(value, 0, 100); };
+    if (!isPercentage(setting.nAmount) || !isPercentage(setting.nDetail) || !isPercentage(setting.nMask) ||
+        !IsWithin(setting.nGrayLevel, 0, in.nChannelBoundary))
+        return E_INVALIDARG;
+    CHECK_PTR(in.pBuffer);
+    CHECK_PTR(out.pBuffer);
+    CHECK_PTR(image.pBuffer);
+    if (setting.nMask > 0) CHECK_PTR(mask.pBuffer);
+
+    DbgLog("CSharpness GetSharpnessOutput : OutputMode (%d)", setting.nOutputMode);
+    if (!IsWithin(setting.nOutputMode, OUTPUT_COLOUR, OUTPUT_MASK)) {
+        DbgLog("CSharpness : GetSharpnessOutput incorrect output mode \n");
+        return S_OK;
+    }
+    const int32_t B = in.nChannelBoundary;
+    const int32_t grey = setting.nGrayLevel ? setting.nGrayLevel : static_cast<int32_t>(B * 0.7 + 0.5);
+    const Sharpening how{image.View(),
+                         setting.nMask > 0 ? mask.View() : Plane<const uint16_t>(),
+                         B,
+                         setting.nAmount / 20.0,
+                         setting.nDetail * info.dBound / 100,
+                         static_cast<double>(grey),
+                         setting.nOutputMode};
+    return Kernel<INSTRUCTION_SETS(Sharpen)>::Run(in.View(), out.View(), how);
+}
+
+// ---- Tasks ----
+
+HRESULT CSetSharpness::m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task,
+                                       const PixelBuffer& input, const PooledData&,
+                                       std::unique_ptr<BaseTaskData>& taskData) const {
+    CHECK_PTR(m_pServices);
+    CHECK_PTR(m_pServices->pSharpnessInfo);
+    const CSharpenSetting& setting = Cast(task);
+    auto data = std::make_unique<SharpnessTaskData>();
+    const SharpnessInfo& info = data->sharpnessInfo = m_pServices->pSharpnessInfo->sharpnessInfo;
+
+    const auto compute = [&](SharpnessTaskCache& entry) -> HRESULT {
+        OwnedPixelBuffer luma;
+        CHECK_HR(CreatePixelBuffer(input.nWidth, input.nHeight, input.nWidth, input.nColorDepth,
+                                   input.nChannelBoundary, luma, 1));
+        CHECK_HR(RGBToLumiColorSpace(input, luma));
+        CHECK_HR(engine().GetBlurTenfold(luma, entry.ImageBuffer, setting.fRadius));
+        CHECK_HR(engine().GetNormalEdge(luma, entry.ImageBuffer, info));
+        if (setting.nMask > 0) CHECK_HR(entry.CreateMask());
+        return engine().GetSharpenessMask(luma, entry.ImageBuffer, entry.MaskBuffer, setting, info);
+    };
+    CHECK_HR(data->cached.Prepare(m_pServices, sourceInfo.nBlockIndex, sourceInfo.rectInput, compute));
+    data->ImageBuffer = data->cached->ImageBuffer;
+    data->MaskBuffer = data->cached->MaskBuffer;
+    taskData = std::move(data);
+    return S_OK;
+}
+
+std::unique_ptr<BaseTaskData> CSetSharpness::PrepareROITaskData(const MVRECT& rect,
+                                                                const BaseTaskData& taskData) const {
+    const auto& block = static_cast<const SharpnessTaskData&>(taskData);
+    auto part = std::make_unique<SharpnessTaskData>();
+    part->sharpnessInfo = block.sharpnessInfo;
+    part->ImageBuffer = block.ImageBuffer.Sub(rect);
+    if (block.MaskBuffer.pBuffer) part->MaskBuffer = block.MaskBuffer.Sub(rect);
+    return part;
+}
+
+HRESULT CSetSharpness::Process(const Call& call) const {
+    const SharpnessTaskData& data = call.taskData;
+    return engine().ApplySharpeness(call.in, call.out, data.ImageBuffer, data.MaskBuffer, call.setting,
+                                    data.sharpnessInfo);
+}
+
+bool CInternalSharpnessInfo::HasNoEffect(const CSharpenSetting& setting) const {
+    CHECK_PTR_EX(m_pServices, true);
+    const SharpnessInfoData* const data = m_pServices->pSharpnessInfo;
+    CHECK_PTR_EX(data, true);
+    return setting.nAmount < 1 || (data->bFilled && data->fInfoRadius == setting.fInfoRadius &&
+                                   data->eColorSpace == GetWorkColorSpace());
+}
+
+HRESULT CInternalSharpnessInfo::m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task,
+                                                const PixelBuffer&, const PooledData&,
+                                                std::unique_ptr<BaseTaskData>&) const {
+    constexpr int32_t kTile = 1024;
+    CHECK_PTR(m_pServices);
+    CHECK_PTR(m_pServices->pSharpnessInfo);
+    const HostRows& source = sourceInfo.source;
+    const float fRadius = Cast(task).fInfoRadius;
+    const ColorSpace space = GetWorkColorSpace();
+    SharpnessInfoData& data = *m_pServices->pSharpnessInfo;
+    data = {};
+    // The kept edges are compressed by the old analysis.
+    if (CDataCacheManager* caches = m_pServices->pDataCacheManager) {
+        if (CBaseDataCache* cache = caches->GetDataCache(TASK_SHARPNESS)) cache->ClearCache();
+    }
+
+    OwnedPixelBuffer pixels, luma;
+    OwnedIntPixelBuffer image;
+    const int32_t width = std::min(kTile, source.nWidth), height = std::min(kTile, source.nHeight);
+    CHECK_HR(CreatePixelBuffer(width, height, width * 4, 16, 65535, pixels));
+    CHECK_HR(CreatePixelBuffer(width, height, width, 16, 65535, luma, 1));
+    CHECK_HR(CreateIntPixelBuffer(width, height, width, 16, 65535, image));
+
+    SharpnessInfo info;
+    for (int32_t y = 0; y < source.nHeight; y += kTile) {
+        for (int32_t x = 0; x < source.nWidth; x += kTile) {
+            const MVRECT rect{x, y, std::min(x + kTile, source.nWidth), std::min(y + kTile, source.nHeight)};
+            const MVRECT area{0, 0, rect.Width(), rect.Height()};
+            PixelBuffer tile = pixels.Sub(area), tileLuma = luma.Sub(area);
+            const IntPixelBuffer tileImage = image.Sub(area);
+            CHECK_HR(ReadHostRows(source, rect, tile));
+            tile.eColorSpace = source.eColorSpace;
+            CHECK_HR(g_ROMMRGBColorContext.ColorTransform(tile, space));
+            tileLuma.nChannelBoundary = tile.nChannelBoundary;
+            CHECK_HR(RGBToLumiColorSpace(tile, tileLuma));
+            CHECK_HR(engine().GetBlurTenfold(tileLuma, tileImage, fRadius));
+            CHECK_HR(engine().GetSharpenessInfo(tileLuma, tileImage, info));
+        }
+    }
+    data = {info, true, fRadius, space};
+    return S_OK;
+}
+
+}  // namespace pixora

@@ -1,0 +1,107 @@
+// Lookups and branches do not come in vectors, so rows are taken in runs, one loop after another.
+constexpr int32_t kRun = 256;
+
+// Counts the edges of each range. Neighbours mostly belong to the same one.
+HRESULT CountEdges(const RegionPart& part, Plane<const uint16_t> luma, Plane<const int32_t> image,
+                   const EdgeCount& count) {
+    RangeCount& result = count.parts[part.index];
+    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
+        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
+            const int32_t run = std::min(kRun, part.source.right - x);
+            const uint16_t* const L = luma.At(x, y);
+            const int32_t* const blurred = image.At(x, y);
+            int32_t edge[kRun], lowest = INT32_MAX, highest = 0;
+            for (int32_t i = 0; i < run; ++i) {
+                edge[i] = std::abs(L[i] - blurred[i] / 10);
+                lowest = std::min(lowest, edge[i]);
+                highest = std::max(highest, edge[i]);
+            }
+            result.nMinEdge = std::min(result.nMinEdge, lowest);
+            result.nMaxEdge = std::max(result.nMaxEdge, highest);
+            if (lowest / count.nStep == highest / count.nStep) {
+                result.Add(lowest / count.nStep, run);
+            } else {
+                for (int32_t i = 0; i < run; ++i) result.Add(edge[i] / count.nStep, 1);
+            }
+        }
+    }
+    return S_OK;
+}
+
+// Replaces ten times the blur by ten times the edge.
+HRESULT FindEdges(const RegionPart& part, Plane<const uint16_t> luma, Plane<int32_t> image,
+                  const EdgeScale& scale) {
+    const int32_t left = part.destination.left, width = part.destination.Width();
+    for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
+        const uint16_t* const __restrict L = luma.At(left, y);
+        int32_t* const __restrict out = image.At(left, y);
+        for (int32_t i = 0; i < width; ++i) {
+            const double edge = L[i] - out[i] / 10.0;
+            const double size = std::fabs(edge);
+            const double strong = (size - scale.dFirst) * scale.dRise / scale.dRun + scale.dStart;
+            out[i] = SaturatingCast<int32_t>(std::copysign(size > scale.dFirst ? strong : size, edge) * 10.0);
+        }
+    }
+    return S_OK;
+}
+
+HRESULT MapEdges(const RegionPart& part, Plane<const int32_t> image, Plane<uint16_t> mask,
+                 const MaskCurve& curve) {
+    const double highest = curve.nBoundary;
+    for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
+        for (int32_t x = part.destination.left; x < part.destination.right; x += kRun) {
+            const int32_t run = std::min(kRun, part.destination.right - x);
+            const int32_t* const edges = image.At(x, y);
+            uint16_t* const out = mask.At(x, y);
+            int32_t index[kRun];
+            for (int32_t i = 0; i < run; ++i) {
+                const double strength = std::fabs(edges[i] / 10.0) / curve.dBound * highest;
+                index[i] = static_cast<int32_t>(std::min(strength, highest));
+            }
+            for (int32_t i = 0; i < run; ++i) out[i] = static_cast<uint16_t>(curve.table[index[i]]);
+        }
+    }
+    return S_OK;
+}
+
+// Replaces a run of lightness values by value(i).
+template <class Value>
+inline void Store(uint16_t* L, int32_t count, double highest, Value value) {
+    for (int32_t i = 0; i < count; ++i) {
+        L[i] = static_cast<uint16_t>(static_cast<int32_t>(std::clamp(value(i), 0.0, highest)));
+    }
+}
+
+inline void SharpenRun(uint16_t* __restrict L, const int32_t* __restrict edges,
+                       const uint16_t* __restrict mask, int32_t count, const Sharpening& how) {
+    const double highest = how.nBoundary, weakest = 0.9 * how.dThreshold, offset = how.dThreshold / 2;
+    const auto detail = [=](int32_t i) {
+        const double edge = edges[i] / 10.0;
+        const double size = std::fabs(edge);
+        return size >= weakest ? std::copysign(size - offset, edge) : 0.0;
+    };
+    const double gain = how.dGain, grey = how.dGrey;
+    if (how.nOutputMode == OUTPUT_EDGES || how.nOutputMode == OUTPUT_EDGES_TOO) {
+        Store(L, count, highest, [=](int32_t i) { return detail(i) * 16 + grey; });
+    } else if (how.nOutputMode == OUTPUT_MASK) {
+        Store(L, count, highest, [=](int32_t i) { return mask ? mask[i] : highest; });
+    } else if (mask) {
+        Store(L, count, highest, [=](int32_t i) { return L[i] + gain * detail(i) * mask[i] / highest; });
+    } else {
+        Store(L, count, highest, [=](int32_t i) { return L[i] + gain * detail(i); });
+    }
+}
+
+HRESULT Sharpen(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
+                const Sharpening& how) {
+    ChangeRuns(part, source, destination, how.nBoundary,
+               [&](LumiRun& run, int32_t x, int32_t y, int32_t count) {
+                   SharpenRun(run.luma, how.edges.At(x, y), how.mask.first ? how.mask.At(x, y) : nullptr,
+                              count, how);
+                   if (how.nOutputMode == OUTPUT_COLOUR) return true;
+                   uint16_t* pixel = destination.At(x, y);
+                   for (int32_t i = 0; i < count; ++i, pixel += 4) std::fill_n(pixel, 3, run.luma[i]);
+                   return false;
+               });
+    return S_OK;
+}

@@ -1,0 +1,55 @@
+#include "effects/detail/sharpness.h"
+
+#include "pixel/pixel_testing.h"
+#include "runtime/bench_support.h"
+
+namespace pixora {
+namespace {
+
+// All but the analysis of the picture. First argument: strength of the edge mask. Second one: workers, 0 for
+// all.
+void Sharpness(benchmark::State& state) {
+    const bench::Picture source, destination;
+    PixelBuffer in = testing::BufferOf(source.View()), out = testing::BufferOf(destination.View());
+    // A grey square with a brighter pixel inside tells the result.
+    constexpr uint16_t kGrey = 20000, kSpot = 21000;
+    for (int32_t y = 1900; y < 2100; ++y) std::fill_n(in.At(2900, y), 4 * 200, kGrey);
+    std::fill_n(in.At(3000, 2000), 4, kSpot);
+
+    SharpnessInfoData info{.bFilled = true};
+    info.sharpnessInfo.nMaxEdge = 40000;
+    for (int32_t i = 0; i <= SharpnessInfo::kRanges; ++i) info.sharpnessInfo.nRangeDivider[i] = 2048 * i;
+    info.sharpnessInfo.dBound = 2200;
+    ImageServices services{.pSharpnessInfo = &info};
+    const CSharpness engine;
+    CSetSharpness sharpness;
+    sharpness.Connect(&engine, &services);
+    const CBaseTaskProcessor& processor = sharpness;
+
+    CSharpenSetting setting;
+    setting.nAmount = 50;
+    setting.fRadius = 5;
+    setting.nDetail = 10;
+    setting.nMask = static_cast<int32_t>(state.range(0));
+    SourceInfo sourceInfo;
+    sourceInfo.rectInput = in.Rect();
+    bench::UseWorkers(static_cast<int32_t>(state.range(1)));
+    HRESULT hr = S_OK;
+    bench::Measure(state, int64_t{in.nWidth} * in.nHeight, [&] {
+        std::unique_ptr<BaseTaskData> data;
+        hr |= processor.SetupTaskData(sourceInfo, in, {}, setting, {}, data);
+        hr |= processor.DoTask(sourceInfo, {}, setting, *data, in, out);
+    });
+    bench::UseWorkers(0);
+    if (hr != S_OK || out.At(3000, 2000)[1] <= kSpot || std::abs(out.At(2950, 1950)[1] - kGrey) > 30) {
+        state.SkipWithError("wrong pixels");
+    }
+}
+BENCHMARK(Sharpness)
+    ->Name("Sharpness")
+    ->ArgsProduct({{0, 50}, {0, 1}})
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace pixora

@@ -1,0 +1,99 @@
+#include "effects/detail/sharpness_planes.h"
+
+#include "pixel/lab_luv.h"
+#include "pixel/rgb_context.h"
+#include "runtime/check.h"
+
+namespace pixora {
+namespace {
+
+constexpr int32_t kLinear = 1;  // gamma mode
+constexpr int32_t kEightBits = 255;
+
+int32_t Rounded(double value) {
+    return static_cast<int32_t>(value + 0.5);
+}
+
+HRESULT TakeLuma(const RegionPart& part, Plane<const uint16_t> pixels, Plane<uint16_t> luma,
+                 const int32_t& nBoundary) {
+    if (nBoundary != kEightBits) {
+        for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
+            g_LABColorContext.RGBToLRow(pixels.Row(y), luma.Row(y), pixels.width);
+        }
+        return S_OK;
+    }
+    ChangeRuns(part, pixels, {}, nBoundary, [&](const LumiRun& run, int32_t x, int32_t y, int32_t count) {
+        std::copy_n(run.luma, count, luma.At(x, y));
+        return false;
+    });
+    return S_OK;
+}
+
+struct NewLuma {
+    Plane<const uint16_t> plane;
+    int32_t nBoundary;
+};
+
+HRESULT GiveLuma(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
+                 const NewLuma& luma) {
+    ChangeRuns(part, source, destination, luma.nBoundary,
+               [&](LumiRun& run, int32_t x, int32_t y, int32_t count) {
+                   std::copy_n(luma.plane.At(x, y), count, run.luma);
+                   return true;
+               });
+    return S_OK;
+}
+
+// The conversions of a run choose their own instruction set.
+template <auto kFunction>
+using Kernel = RegionKernel<Split::Rows, InstructionSets<kFunction, kFunction, kFunction>>;
+
+}  // namespace
+
+void LumiRun::Read(const uint16_t* pPixels, int32_t nCount, int32_t nBoundary) {
+    if (nBoundary != kEightBits) {
+        g_LABColorContext.RGBToLABRow(pPixels, luma, chroma1, chroma2, nCount);
+        return;
+    }
+    const CSRGBColorContext context(kLinear);
+    for (int32_t i = 0; i < nCount; ++i, pPixels += 4) {
+        const double rgb[] = {double(pPixels[2]), double(pPixels[1]), double(pPixels[0])};
+        double yuv[3];
+        context.RGBToYUV(rgb, yuv, kEightBits * 0.5);
+        luma[i] = static_cast<uint16_t>(Rounded(yuv[0]));
+        chroma1[i] = Rounded(yuv[1]);
+        chroma2[i] = Rounded(yuv[2]);
+    }
+}
+
+void LumiRun::Write(uint16_t* pPixels, int32_t nCount, int32_t nBoundary) const {
+    if (nBoundary != kEightBits) {
+        g_LABColorContext.LABToRGBRow(luma, chroma1, chroma2, pPixels, nCount);
+        return;
+    }
+    const CSRGBColorContext context(kLinear);
+    for (int32_t i = 0; i < nCount; ++i, pPixels += 4) {
+        const double yuv[] = {double(luma[i]), double(chroma1[i]), double(chroma2[i])};
+        double rgb[3];
+        context.YUVToRGB(yuv, rgb, kEightBits * 0.5);
+        for (int c = 0; c < 3; ++c) pPixels[c] = static_cast<uint16_t>(Rounded(rgb[2 - c]));
+    }
+}
+
+HRESULT RGBToLumiColorSpace(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelLumiDst) {
+    CHECK_PTR(pixelBufferSrc.pBuffer);
+    CHECK_PTR(pixelLumiDst.pBuffer);
+    return Kernel<&TakeLuma>::Run(pixelBufferSrc.View(), pixelLumiDst.View(),
+                                  pixelBufferSrc.nChannelBoundary);
+}
+
+HRESULT LumiColorSpaceToRGB(const PixelBuffer& pixelLumiSrc, const PixelBuffer& pixelBufferSrc,
+                            const PixelBuffer& pixelBufferDst) {
+    CHECK_PTR(pixelLumiSrc.pBuffer);
+    CHECK_PTR(pixelBufferSrc.pBuffer);
+    CHECK_PTR(pixelBufferDst.pBuffer);
+    return Kernel<&GiveLuma>::Run(pixelBufferSrc.View(), pixelBufferDst.View(),
+                                  {pixelLumiSrc.View(), pixelBufferDst.nChannelBoundary});
+}
+
+}  // namespace pixora

@@ -1,0 +1,46 @@
+// Pixels as lightness and two chroma values: L*a*b* in the working space, YUV where the largest sample is
+// 255.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "pixel/pixel_buffer.h"
+
+namespace pixora {
+
+// A piece of a row, small enough to stay in the cache between two conversions.
+struct LumiRun {
+    static constexpr int32_t kMost = 256;
+
+    uint16_t luma[kMost];  // 0 to the largest sample
+    int32_t chroma1[kMost];
+    int32_t chroma2[kMost];
+
+    void Read(const uint16_t* pPixels, int32_t nCount, int32_t nBoundary);
+    void Write(uint16_t* pPixels, int32_t nCount, int32_t nBoundary) const;  // alpha stays
+};
+
+// Hands the pixels of a part to change(run, x, y, count), piece by piece. What that leaves in the run is
+// written if it answers true.
+template <class Change>
+void ChangeRuns(const RegionPart& part, const Plane<const uint16_t>& source,
+                const Plane<uint16_t>& destination, int32_t nBoundary, Change change) {
+    LumiRun run;
+    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
+        for (int32_t x = part.source.left; x < part.source.right; x += LumiRun::kMost) {
+            const int32_t count = std::min(LumiRun::kMost, part.source.right - x);
+            run.Read(source.At(x, y), count, nBoundary);
+            if (change(run, x, y, count)) run.Write(destination.At(x, y), count, nBoundary);
+        }
+    }
+}
+
+// The lightness of a picture as a plane of the same size.
+HRESULT RGBToLumiColorSpace(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelLumiDst);
+
+// Gives the pixels of a picture the lightness of a plane. Source and destination may be the same.
+HRESULT LumiColorSpaceToRGB(const PixelBuffer& pixelLumiSrc, const PixelBuffer& pixelBufferSrc,
+                            const PixelBuffer& pixelBufferDst);
+
+}  // namespace pixora

@@ -1,0 +1,182 @@
+#include "effects/tone/exposure.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "runtime/check.h"
+#include "runtime/saturate.h"
+#include "strategies/mapping_rules.h"
+
+namespace pixora {
+namespace {
+
+// How amounts add up: in whole thousandths of EV,
+struct Thousandths {
+    using Tables = ExposureTables;
+    using Amount = int64_t;
+
+    // Halves go up, so -1 EV counts as -999.
+    static Amount Everywhere(double dEV) { return SaturatingCast<int32_t>(1000.0 * dEV + 0.5); }
+    static Amount Share(double dEV, int64_t nMask, int64_t nMaximum) {
+        return (SaturatingCast<int32_t>(std::round(dEV * 1000.0)) * nMask + (nMaximum + 1) / 2) / nMaximum;
+    }
+};
+
+// or exactly.
+struct Stops {
+    using Tables = AmountTables;
+    using Amount = double;
+
+    static Amount Everywhere(double dEV) { return dEV; }
+    static Amount Share(double dEV, int64_t nMask, int64_t nMaximum) {
+        dEV = std::clamp(dEV, -1e6, 1e6);  // so that no sum can become infinite
+        return static_cast<double>(nMask) * dEV / static_cast<double>(nMaximum);
+    }
+};
+
+// What each sample becomes.
+using ExposureTable = std::array<int32_t, 65536>;
+
+struct PixelRun {
+    static constexpr int32_t kSize = 64;
+    int32_t b[kSize], g[kSize], r[kSize];
+};
+
+template <class Amount>
+struct MaskLayer {
+    Plane<const uint8_t> mask;   // bytes
+    std::vector<Amount> shares;  // for each value of the mask
+};
+
+template <class Unit>
+struct MaskedExposure {
+    const typename Unit::Tables& tables;
+    typename Unit::Amount everywhere = 0;
+    std::vector<MaskLayer<typename Unit::Amount>> layers = {};
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "effects/tone/exposure_kernels.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+namespace {
+
+// Checks the mask and, if it changes anything, adds it.
+template <class Unit>
+HRESULT AddLayer(const BufferData& mask, double dEV, const PixelBuffer& input,
+                 MaskedExposure<Unit>& exposure) {
+    if (!mask.pBuffer) return S_OK;
+    const int32_t bytes = PixelLayoutOf(mask.ePixelFormat).BytesPerPixel();
+    if ((bytes != 1 && bytes != 2) || mask.nChannelBoundary < 1) return E_INVALIDARG;
+    if (mask.nWidth < input.nWidth || mask.nHeight < input.nHeight) return E_INVALIDARG;
+    if (mask.nStride / bytes < mask.nWidth) return E_INVALIDARG;
+    if (dEV == 0.0) return S_OK;
+
+    auto& layer = exposure.layers.emplace_back();
+    layer.mask = {mask.pBuffer, mask.nWidth, mask.nHeight, static_cast<size_t>(mask.nStride), bytes};
+    layer.shares.resize(std::min(mask.nChannelBoundary, 65535) + size_t{1});
+    for (size_t i = 0; i < layer.shares.size(); ++i) {
+        layer.shares[i] = Unit::Share(dEV, static_cast<int64_t>(i), mask.nChannelBoundary);
+    }
+    return S_OK;
+}
+
+// Checks the whole call, so that a refused one has written nothing.
+template <class Unit>
+HRESULT Prepare(const PixelBuffer& input, const PixelBuffer& output, const ExposureAmounts& amounts,
+                std::span<const BufferData> masks, MaskedExposure<Unit>& exposure) {
+    CHECK_PTR(input.pBuffer);
+    CHECK_PTR(output.pBuffer);
+    if (input.eColorSpace != ROMMRGB_SPACE) return E_FAIL;
+    if (masks.size() != amounts.masks.size()) return E_INVALIDARG;
+    exposure.everywhere = Unit::Everywhere(amounts.dEverywhere);
+    for (size_t i = 0; i < masks.size(); ++i) {
+        CHECK_HR(AddLayer(masks[i], amounts.masks[i], input, exposure));
+    }
+    return S_OK;
+}
+
+template <class Unit>
+HRESULT Expose(const PixelBuffer& input, const PixelBuffer& output, const MaskedExposure<Unit>& exposure) {
+    if (!exposure.layers.empty()) {
+        return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>::Run(
+            input.View(), output.View(), exposure);
+    }
+    ExposureTable table;
+    const auto response = exposure.tables.At(exposure.everywhere);
+    for (uint32_t i = 0; i < table.size(); ++i) table[i] = static_cast<int32_t>(response[i]);
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeEvenly)>::Run(input.View(), output.View(), table);
+}
+
+template <class Unit>
+HRESULT PrepareAndExpose(const PixelBuffer& input, const PixelBuffer& output, const ExposureAmounts& amounts,
+                         std::span<const BufferData> masks, const typename Unit::Tables& tables) {
+    MaskedExposure<Unit> exposure{tables};
+    CHECK_HR(Prepare(input, output, amounts, masks, exposure));
+    return Expose(input, output, exposure);
+}
+
+// One mask out of range switches all of them off.
+bool HaveNoEffect(const std::vector<MaskExposure>& masks) {
+    const auto isOutOfRange = [](const MaskExposure& mask) { return std::abs(mask.dExposure) > 5.0; };
+    const auto isZero = [](const MaskExposure& mask) { return mask.dExposure == 0.0; };
+    return std::ranges::any_of(masks, isOutOfRange) || std::ranges::all_of(masks, isZero);
+}
+
+}  // namespace
+
+bool CMaskExposureAdjuster6::IsNoEffect(const CExposureSetting& setting) {
+    return setting.dExposure == 0.0 && setting.dCameraCorrectExposure == 0.0 &&
+           HaveNoEffect(setting.vecMaskSetting);
+}
+
+HRESULT CMaskExposureAdjuster6::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
+                                               const ExposureAmounts& amounts,
+                                               std::span<const BufferData> masks,
+                                               const CExposureData& data) const {
+    return PrepareAndExpose<Thousandths>(input, output, amounts, masks, *data.pTables);
+}
+
+HRESULT CMaskExposureAdjuster8::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
+                                               const ExposureAmounts& amounts,
+                                               std::span<const BufferData> masks,
+                                               const CExposureData8& data) const {
+    return PrepareAndExpose<Stops>(input, output, amounts, masks, *data.pTables);
+}
+
+bool CMaskExposureAdjuster::IsNoEffect(const CExposureSetting& setting) {
+    return setting.dExposure + setting.dCameraCorrectExposure == 0.0 && HaveNoEffect(setting.vecMaskSetting);
+}
+
+HRESULT CMaskExposureAdjuster::GenerateEffectData(const CExposureSetting& setting,
+                                                  CExposureData3& data) const {
+    DbgLog("[CMaskExposureAdjuster] GenerateEffectData start");
+    CExposureAdjuster& curve = data.exposureAdjuster;
+    CHECK_ALLOC(curve.Table().data());
+    CHECK_HR(curve.SetCurveStrategy(C1SPLINE_STRATEGY));
+    const double dExposure = setting.dExposure + setting.dCameraCorrectExposure;
+    CHECK_HR(curve.SetExposure(std::clamp(dExposure, -5.0, 5.0)));
+    curve.UpdateMappingStrategy();
+    DbgLog("[CMaskExposureAdjuster] GenerateEffectData end");
+    return S_OK;
+}
+
+HRESULT CMaskExposureAdjuster::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
+                                              const ExposureAmounts& amounts,
+                                              std::span<const BufferData> masks,
+                                              const CExposureData3& data) const {
+    MaskedExposure<Thousandths> exposure{*data.pTables};
+    CHECK_HR(Prepare(input, output, amounts, masks, exposure));
+    if (!(amounts.dEverywhere < 0.0)) return Expose(input, output, exposure);
+
+    CHECK_HR(data.exposureAdjuster.ApplyMappingAvoidHueShift_Fast(input, output));
+    if (exposure.layers.empty()) return S_OK;
+    exposure.everywhere = 0;
+    return Expose(output, output, exposure);
+}
+
+}  // namespace pixora

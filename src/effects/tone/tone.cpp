@@ -1,0 +1,66 @@
+#include "effects/tone/tone.h"
+
+#include "effects/tone/tone_adjusters.h"
+#include "runtime/check.h"
+#include "runtime/configuration.h"
+
+namespace pixora {
+namespace {
+
+// Lets a slider work on the result of those before it.
+template <class Adjuster>
+HRESULT AddSlider(CRGBColorAdjuster& curve, CurveStrategyType strategy, HRESULT (Adjuster::*set)(double),
+                  int32_t nAmount) {
+    if (nAmount == 0) return S_OK;
+    Adjuster slider;
+    CHECK_ALLOC(slider.Table().data());
+    CHECK_HR(slider.SetBoundary(curve.GetBoundary()));
+    CHECK_HR(slider.SetCurveStrategy(strategy));
+    const HRESULT hr = (slider.*set)(nAmount);
+    // A slider that refuses leaves the picture alone. On 8-bit values some do, for want of a curve.
+    if (hr == E_NOTIMPL || hr == E_INVALIDARG) return S_OK;
+    return FAILED(hr) ? hr : curve.AddAdjuster(&slider, true);
+}
+
+template <class WhitePoint, class BlackPoint>
+HRESULT DrawCurve(const CToneSetting& setting, CRGBColorAdjuster& curve) {
+    const bool b16Bits = s_lEnableProPhotoRGB;
+    const auto strategy = b16Bits ? C1SPLINE_STRATEGY : CARDINAL_STRATEGY;
+    CHECK_ALLOC(curve.Table().data());
+    CHECK_HR(curve.SetBoundary(b16Bits ? 65535 : 255));
+    CHECK_HR(curve.ResetMappingTable());
+    CHECK_HR(AddSlider(curve, strategy, &WhitePoint::SetWhitePoint, setting.nWhitePoint));
+    CHECK_HR(AddSlider(curve, strategy, &BlackPoint::SetBlackPoint, setting.nBlackPoint));
+    CHECK_HR(AddSlider(curve, strategy, &CBrightnessAdjuster::SetBrightness, setting.nBrightness));
+    CHECK_HR(AddSlider(curve, strategy, &CContrastAdjuster::SetContrast, setting.nContrast));
+    curve.UpdateMappingStrategy();
+    return S_OK;
+}
+
+}  // namespace
+
+HRESULT CToneControl::GenerateEffectData(const CToneSetting& setting, CToneData& data) const {
+    DbgLog("[CToneControl] GenerateEffectData start");
+    CHECK_HR(DrawCurve<CWhitePointAdjuster, CBlackPointAdjuster>(setting, data.curve));
+    DbgLog("[CToneControl] GenerateEffectData end");
+    return S_OK;
+}
+
+HRESULT CToneControl::SetTone(const PixelBuffer& in, const PixelBuffer& out, const CToneData& data) const {
+    if (in.eColorSpace != ROMMRGB_SPACE) return data.curve.ApplyMapping(in, out);
+    return data.curve.ApplyMappingAvoidHueShift_Fast(in, out);
+}
+
+HRESULT CToneControl6::SetTone(const PixelBuffer& in, const PixelBuffer& out, const CToneData& data) const {
+    if (in.eColorSpace != ROMMRGB_SPACE) return data.curve.ApplyMapping(in, out);
+    return data.curve.ApplyMappingAvoidHueShiftEX_Fast(in, out);
+}
+
+HRESULT CToneControl8::GenerateEffectData(const CToneSetting& setting, CToneData& data) const {
+    DbgLog("[CToneControl8] GenerateEffectData start");
+    CHECK_HR(DrawCurve<CWhitePointAdjuster8, CBlackPointAdjuster8>(setting, data.curve));
+    DbgLog("[CToneControl8] GenerateEffectData end");
+    return S_OK;
+}
+
+}  // namespace pixora

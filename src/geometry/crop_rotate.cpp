@@ -1,0 +1,122 @@
+#include "geometry/crop_rotate.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "runtime/check.h"
+
+namespace pixora {
+namespace {
+
+// Where the pixels of the output lie in the source.
+struct Turn {
+    int32_t nLeft;
+    int32_t nTop;
+    double dSine;
+    double dCosine;
+    int32_t nLastColumn;  // of the source
+    int32_t nLastRow;
+
+    double X(int32_t i, int32_t j) const { return nLeft + i * dCosine + j * dSine; }
+    double Y(int32_t i, int32_t j) const { return nTop - i * dSine + j * dCosine; }
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "geometry/crop_rotate.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+namespace {
+
+template <class Sample, int32_t kChannels>
+using TurnKernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(TurnPixels<Sample, kChannels>)>;
+template <class Sample, int32_t kChannels>
+using CopyKernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyPixels<Sample, kChannels>)>;
+
+// Whether all pixels of the output lie in the source or closer to it than the tolerance. The corners tell.
+bool IsInside(const Turn& turn, const CropRegion& region, double tolerance) {
+    for (const int32_t i : {0, region.nWidth - 1}) {
+        for (const int32_t j : {0, region.nHeight - 1}) {
+            const double x = turn.X(i, j), y = turn.Y(i, j);
+            if (!(x > -tolerance && x < turn.nLastColumn + 2.0 && y > -tolerance && y < turn.nLastRow + 2.0))
+                return false;
+        }
+    }
+    return true;
+}
+
+template <class Buffer>
+std::vector<uint8_t*> RowsOf(const Buffer& buffer) {
+    std::vector<uint8_t*> rows(buffer.nHeight);
+    for (int32_t y = 0; y < buffer.nHeight; ++y) rows[y] = reinterpret_cast<uint8_t*>(buffer.Row(y));
+    return rows;
+}
+
+template <class Sample, int32_t kChannels, class Buffer>
+HRESULT Cut(const Buffer& source, const CropRegion& region, const Buffer& destination) {
+    if (region.nWidth != destination.nWidth || region.nHeight != destination.nHeight) {
+        DbgLog("[CropRotate] setting: (%d, %d, %d, %d, %f) output: (%d, %d) not match!", region.nLeft,
+               region.nTop, region.nWidth, region.nHeight, region.fAngle, destination.nWidth,
+               destination.nHeight);
+        return E_INVALIDARG;
+    }
+    if (!std::isfinite(region.fAngle)) return E_INVALIDARG;
+    if (destination.Rect().IsEmpty()) return S_OK;
+
+    // Hosts have computed their regions with this value of pi.
+    const double radians = std::fmod(static_cast<double>(region.fAngle), 360.0) * 3.141592654 / 180;
+    // Quarter turns are exact, otherwise some pixels would take the alpha of their neighbours.
+    const auto exact = [](double value) { return std::fabs(value) < 1e-8 ? 0.0 : value; };
+    const bool bCopy = std::fabs(radians) < 0.001;
+    const Turn turn{region.nLeft,
+                    region.nTop,
+                    bCopy ? 0.0 : exact(std::sin(radians)),
+                    bCopy ? 1.0 : exact(std::cos(radians)),
+                    source.nWidth - 1,
+                    source.nHeight - 1};
+    if (source.Rect().IsEmpty() || !IsInside(turn, region, bCopy ? 1 : 2)) {
+        DbgLog("CropRotate Error : Out Of Bound");
+        return E_FAIL;
+    }
+
+    const std::vector<uint8_t*> from = RowsOf(source);
+    std::vector<uint8_t*> to = RowsOf(destination);
+    const Plane<const uint8_t* const> in{from.data(), 1, source.nHeight, 1};
+    const Plane<uint8_t*> out{to.data(), destination.nWidth, destination.nHeight, 1};
+    const Region whole{.source = out.Rect()};
+    return bCopy ? CopyKernel<Sample, kChannels>::Run(in, out, turn, whole)
+                 : TurnKernel<Sample, kChannels>::Run(in, out, turn, whole);
+}
+
+}  // namespace
+
+HRESULT CCropRotate::CropRotate(const HostRows& source, const CropRegion& region,
+                                const HostRows& destination) const {
+    CHECK_PTR(source.HasSamples());
+    CHECK_PTR(destination.HasSamples());
+    const PixelFormat from = source.ePixelFormat, to = destination.ePixelFormat;
+    if (from == PF_BGRA32 && to == PF_BGR24) return Cut<uint8_t, 3>(source, region, destination);
+    if (from == PF_BGRA32 && to == PF_BGRA32) return Cut<uint8_t, 4>(source, region, destination);
+    if (from == PF_BGRA64 && to == PF_BGRA64) return Cut<uint16_t, 4>(source, region, destination);
+    return E_INVALIDARG;
+}
+
+HRESULT CCropRotate::CropRotate(const PixelBuffer& source, const CropRegion& region,
+                                const PixelBuffer& destination) const {
+    CHECK_PTR(source.pBuffer);
+    CHECK_PTR(destination.pBuffer);
+    if (source.nChannel != 4 || destination.nChannel != 4) return E_INVALIDARG;
+    return Cut<uint16_t, 4>(source, region, destination);
+}
+
+HRESULT CSetCropRotate::Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
+                               const HostRows& destination) const {
+    const float angle = static_cast<const CBaseCropSetting&>(task).fAngle;
+    const CropRegion region{angle, part.rect.left, part.rect.top, part.rect.Width(), part.rect.Height()};
+    return static_cast<const CCropRotate&>(*m_pEngine).CropRotate(source, region, destination);
+}
+
+}  // namespace pixora
