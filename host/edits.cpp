@@ -1,0 +1,117 @@
+#include "edits.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <numbers>
+#include <sstream>
+#include <stdexcept>
+#include <string>
+#include <utility>
+
+namespace {
+
+using pixora::CropRegion;
+using pixora::TrTaskInfo;
+
+struct Slider {
+    const char* name;
+    int lowest;
+    int highest;
+    bool hasFractions;
+    void (*set)(TrTaskInfo& edits, double value);
+};
+
+constexpr Slider kSliders[] = {
+    {"exposure", -5, 5, true, [](TrTaskInfo& t, double v) { t.toneSetting.dExposure = v; }},
+    {"whites", -100, 100, false, [](TrTaskInfo& t, double v) { t.toneSetting.nWhitePoint = v; }},
+    {"blacks", -100, 100, false, [](TrTaskInfo& t, double v) { t.toneSetting.nBlackPoint = v; }},
+    {"brightness", -100, 100, false, [](TrTaskInfo& t, double v) { t.toneSetting.nBrightness = v; }},
+    {"contrast", -100, 100, false, [](TrTaskInfo& t, double v) { t.toneSetting.nContrast = v; }},
+    {"temperature", 2000, 50000, false,
+     [](TrTaskInfo& t, double v) { t.whiteBalanceSetting.nTemperature = v; }},
+    {"tint", -300, 300, false, [](TrTaskInfo& t, double v) { t.whiteBalanceSetting.nTint = v; }},
+    {"saturation", -100, 100, false, [](TrTaskInfo& t, double v) { t.saturationSetting.nSaturation = v; }},
+    {"sharpness", 0, 100, false, [](TrTaskInfo& t, double v) { t.sharpnessSetting.nAmount = v; }},
+    {"angle", -180, 180, true, [](TrTaskInfo& t, double v) { t.cropRotateSetting.fAngle = v; }},
+};
+
+double ReadNumber(const Slider& slider, const std::string& text) {
+    char* end = nullptr;
+    const double value = std::strtod(text.c_str(), &end);
+    const bool isNumber = end != text.c_str() && *end == '\0';
+    const bool isInRange = value >= slider.lowest && value <= slider.highest;  // nan is not
+    if (isNumber && isInRange && (slider.hasFractions || value == std::trunc(value))) return value;
+    throw std::runtime_error(std::string(slider.name) + "=" + text + ": wants a " +
+                             (slider.hasFractions ? "" : "whole ") + "number from " +
+                             std::to_string(slider.lowest) + " to " + std::to_string(slider.highest));
+}
+
+void ReadCrop(const std::string& text, CropRegion& crop) {
+    std::istringstream numbers(text);
+    char comma[3] = {};
+    numbers >> crop.nLeft >> comma[0] >> crop.nTop >> comma[1] >> crop.nWidth >> comma[2] >> crop.nHeight;
+    const bool isComplete = numbers && numbers.eof() && std::string(comma, 3) == ",,,";
+    if (!isComplete || crop.nWidth < 1 || crop.nHeight < 1)
+        throw std::runtime_error("crop=" + text + ": wants left,top,width,height in pixels");
+}
+
+void ReadEdit(const std::string& argument, TrTaskInfo& edits) {
+    const size_t equals = argument.find('=');
+    const std::string name = argument.substr(0, equals);
+    const std::string value = equals == std::string::npos ? "" : argument.substr(equals + 1);
+    if (name == "crop") return ReadCrop(value, edits.cropRotateSetting);
+
+    std::string names = "crop";
+    for (const Slider& slider : kSliders) {
+        if (name == slider.name) return slider.set(edits, ReadNumber(slider, value));
+        names += std::string(", ") + slider.name;
+    }
+    throw std::runtime_error("unknown edit " + argument + ", there are " + names);
+}
+
+}  // namespace
+
+TrTaskInfo ReadEdits(std::span<char*> arguments) {
+    TrTaskInfo edits;
+    edits.eEffectVersion = pixora::EFFECT_VERSION_8;  // to be stored with the edits: it keeps their look
+    edits.whiteBalanceSetting.nWhitePointTemperature = 5000;  // a raw photo would know its own
+    edits.whiteBalanceSetting.nTemperature = 5000;
+    edits.sharpnessSetting.fRadius = 5;
+    edits.sharpnessSetting.fInfoRadius = 8;
+    edits.sharpnessSetting.nDetail = 10;
+    for (const char* argument : arguments) ReadEdit(argument, edits);
+    return edits;
+}
+
+// Users turn a crop about its centre, the engine about its top left pixel.
+void PlaceCrop(CropRegion& crop, int photoWidth, int photoHeight) {
+    if (crop.nWidth == 0 && crop.fAngle == 0) return;
+    const double radians = crop.fAngle * std::numbers::pi / 180;
+    const double cosine = std::cos(radians), sine = std::sin(radians);
+    double left = crop.nLeft, top = crop.nTop;
+
+    if (crop.nWidth == 0) {  // the largest part of the photo's proportions, which may come to lie on its side
+        const double ratio = double(photoWidth) / photoHeight;
+        const double s = std::min(std::fabs(sine), std::fabs(cosine));
+        const double c = std::max(std::fabs(sine), std::fabs(cosine));
+        const double scale = 1 / std::max(c + s / ratio, c + s * ratio);
+        constexpr double kRounding = 1e-6;  // a quarter turn keeps every pixel
+        crop.nWidth = std::max(1, int(photoWidth * scale + kRounding));
+        crop.nHeight = std::max(1, int(photoHeight * scale + kRounding));
+        if (std::fabs(sine) > std::fabs(cosine)) std::swap(crop.nWidth, crop.nHeight);
+        left = (photoWidth - crop.nWidth) / 2.0;
+        top = (photoHeight - crop.nHeight) / 2.0;
+    }
+
+    const double a = (crop.nWidth - 1) / 2.0, b = (crop.nHeight - 1) / 2.0;
+    const double reachX = a * std::fabs(cosine) + b * std::fabs(sine);
+    const double reachY = a * std::fabs(sine) + b * std::fabs(cosine);
+    constexpr double kTolerance = 0.5;
+    if (left + a - reachX < -kTolerance || left + a + reachX > photoWidth - 1 + kTolerance ||
+        top + b - reachY < -kTolerance || top + b + reachY > photoHeight - 1 + kTolerance)
+        throw std::runtime_error("the crop reaches beyond the photo of " + std::to_string(photoWidth) +
+                                 " x " + std::to_string(photoHeight) + " pixels");
+    crop.nLeft = int(std::lround(left + a - a * cosine - b * sine));
+    crop.nTop = int(std::lround(top + b + a * sine - b * cosine));
+}

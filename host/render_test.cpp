@@ -1,0 +1,162 @@
+// The sample host as its users meet it: by its command line and the files that it leaves.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <map>
+#include <string>
+#include <utility>
+
+#include "picture.h"
+
+namespace {
+
+std::string ReadText(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+class RenderTest : public testing::Test {
+protected:
+    void SetUp() override {
+        std::filesystem::create_directories(m_folder);
+        std::filesystem::copy_file(SAMPLES_FOLDER "portrait.jpg", m_folder / "portrait.jpg");
+    }
+    void TearDown() override { std::filesystem::remove_all(m_folder); }
+
+    // Runs the program in the test's folder and answers its exit code; m_errors holds what it complained
+    // about.
+    int Render(const std::string& arguments) {
+        const std::string errors = m_folder.string() + ".errors";
+        const std::string command =
+            "cd " + m_folder.string() + " && " RENDER_PROGRAM " " + arguments + " >/dev/null 2>" + errors;
+        const int status = std::system(command.c_str());
+        m_errors = ReadText(errors);
+        std::filesystem::remove(errors);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+
+    std::map<std::string, std::string> Files() const {
+        std::map<std::string, std::string> files;
+        for (const auto& entry : std::filesystem::directory_iterator(m_folder))
+            files[entry.path().filename()] = ReadText(entry);
+        return files;
+    }
+
+    std::string Path(const char* name) const { return m_folder / name; }
+
+    const std::filesystem::path m_folder =
+        std::filesystem::temp_directory_path() / ("pixora_render_test." + std::to_string(getpid()));
+    std::string m_errors;
+};
+
+// Every pixel differs from its neighbours, and no 16-bit sample is a repeated byte.
+Picture MakePicture(int width, int height, int bits) {
+    Picture picture;
+    picture.width = width;
+    picture.height = height;
+    picture.bits = bits;
+    picture.hasAlpha = true;
+    picture.Allocate();
+    for (size_t i = 0; i < picture.pixels.size(); ++i)
+        picture.pixels[i] = static_cast<uint8_t>(i * 37 + i / 251);
+    return picture;
+}
+
+TEST_F(RenderTest, BadCallsGiveOneLineAndLeaveAllFilesAlone) {
+    std::ofstream(m_folder / "text.jpg") << "no picture\n";
+    std::ofstream(m_folder / "older.jpg") << "an older result\n";
+    std::ofstream(m_folder / "cut.jpg", std::ios::binary)
+        << ReadText(m_folder / "portrait.jpg").substr(0, 50000);
+    Picture picture = MakePicture(64, 64, 8);
+    WritePicture(Path("whole.png"), picture);
+    std::ofstream(m_folder / "cut.png", std::ios::binary) << ReadText(m_folder / "whole.png").substr(0, 500);
+
+    const auto files = Files();
+    for (const char* arguments :
+         {"", "portrait.jpg", "portrait.jpg older.jpg colour=1", "portrait.jpg older.jpg exposure",
+          "portrait.jpg older.jpg exposure=", "portrait.jpg older.jpg exposure=9",
+          "portrait.jpg older.jpg exposure=1x", "portrait.jpg older.jpg exposure=nan",
+          "portrait.jpg older.jpg whites=1.5", "portrait.jpg older.jpg crop=1,2,3",
+          "portrait.jpg older.jpg crop=0,0,513,512", "portrait.jpg older.jpg crop=-1,0,10,10",
+          "portrait.jpg older.jpg crop=0,0,400,400 angle=10", "missing.jpg older.jpg", "text.jpg older.jpg",
+          "cut.jpg older.jpg", "cut.png older.jpg", "portrait.jpg missing/new.jpg", "portrait.jpg new.tif"}) {
+        EXPECT_EQ(Render(arguments), 2) << arguments;
+        EXPECT_THAT(m_errors, testing::MatchesRegex("render: [^\n]+\n")) << arguments;
+        EXPECT_TRUE(Files() == files) << arguments;
+    }
+}
+
+TEST_F(RenderTest, EveryNameDoesWhatItSays) {
+    constexpr int kWidth = 30, kDark = 10, kEdge = 29, kBright = 45, kOrange = 75;  // columns
+    const uint8_t stripes[3][4] = {{60, 60, 60, 255}, {190, 190, 190, 255}, {60, 110, 180, 255}};
+    Picture source = MakePicture(3 * kWidth, 40, 8);
+    for (size_t i = 0; i < source.pixels.size(); ++i)
+        source.pixels[i] = stripes[i / 4 % source.width / kWidth][i % 4];
+    WritePicture(Path("stripes.png"), source);
+
+    Picture edited;
+    const auto blue = [&](int column) { return edited.Row(20)[column * 4]; };
+    const auto green = [&](int column) { return edited.Row(20)[column * 4 + 1]; };
+    const auto red = [&](int column) { return edited.Row(20)[column * 4 + 2]; };
+    const std::pair<const char*, std::function<bool()>> cases[] = {
+        {"exposure=+0.5", [&] { return green(kDark) > 65 && green(kBright) > 200; }},
+        {"exposure=-0.5", [&] { return green(kDark) < 55 && green(kBright) < 180; }},
+        {"whites=50", [&] { return green(kDark) < 65 && green(kBright) > 195; }},
+        {"blacks=50", [&] { return green(kDark) < 55 && green(kBright) > 185; }},
+        {"brightness=50", [&] { return green(kDark) > 65 && green(kBright) > 200; }},
+        {"contrast=50", [&] { return green(kDark) < 55 && green(kBright) > 195; }},
+        {"temperature=7000", [&] { return red(kBright) > blue(kBright) + 20; }},
+        {"tint=50", [&] { return green(kBright) < std::min(red(kBright), blue(kBright)) - 5; }},
+        {"saturation=-100", [&] { return std::abs(red(kOrange) - blue(kOrange)) < 5; }},
+        {"sharpness=50", [&] { return green(kEdge) < 55 && green(kDark) == 60; }},
+        {"crop=20,5,40,30", [&] { return edited.width == 40 && green(9) == 60 && green(10) == 190; }},
+        {"angle=90", [&] { return edited.width == 40 && edited.height == 90 && green(20) == 60; }},
+        {"crop=25,5,10,30 angle=180", [&] { return green(4) == 190 && green(5) == 60; }},
+    };
+    for (const auto& [edits, isRight] : cases) {
+        ASSERT_EQ(Render(std::string("stripes.png edited.png ") + edits), 0) << m_errors;
+        edited = ReadPicture(Path("edited.png"));
+        EXPECT_TRUE(isRight()) << edits;
+    }
+}
+
+TEST_F(RenderTest, PicturesKeepTheirDepthAlphaAndMetadata) {
+    Picture source = MakePicture(45, 31, 8);
+    WritePicture(Path("8.png"), source);
+    EXPECT_EQ(Render("8.png 8_out.png"), 0) << m_errors;
+    const Picture same = ReadPicture(Path("8_out.png"));
+    EXPECT_TRUE(same.hasAlpha);
+    EXPECT_EQ(same.bits, 8);
+    EXPECT_EQ(same.pixels, source.pixels);
+
+    source = MakePicture(45, 31, 16);
+    WritePicture(Path("16.png"), source);
+    EXPECT_EQ(Render("16.png 16_out.png"), 0) << m_errors;
+    EXPECT_EQ(ReadPicture(Path("16_out.png")).bits, 16);
+    EXPECT_EQ(Render("16.png 16_out.jpg"), 0) << m_errors;
+    EXPECT_EQ(ReadPicture(Path("16_out.jpg")).width, 45);
+
+    const std::string exif(
+        "\xFF\xE1\x00\x0A"
+        "Exif\0\0xy",
+        12);
+    const std::string icc(
+        "\xFF\xE2\x00\x10"
+        "ICC_PROFILE\0\1\1",
+        18);
+    const std::string both = exif + icc;
+    source = ReadPicture(Path("portrait.jpg"));
+    source.metadata.assign(both.begin(), both.end());
+    WritePicture(Path("photo.jpg"), source);
+    EXPECT_EQ(Render("photo.jpg photo.jpg exposure=1"), 0) << m_errors;
+    EXPECT_EQ(ReadPicture(Path("photo.jpg")).metadata, source.metadata);
+}
+
+}  // namespace
