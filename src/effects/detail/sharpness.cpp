@@ -41,9 +41,10 @@ struct EdgeCount {
     int32_t nStep;  // width of a range
 };
 
-// Edges above dFirst rise from dStart on by dRise for each dRun.
+// Edges above nFirst rise by fSlope from fStart on. All in tenths.
 struct EdgeScale {
-    double dFirst, dStart, dRise, dRun;
+    int32_t nFirst;
+    float fStart, fSlope;
 };
 
 struct MaskCurve {
@@ -173,9 +174,13 @@ HRESULT CSharpness::GetNormalEdge(const PixelBuffer& luma, const IntPixelBuffer&
                                   const SharpnessInfo& info) const {
     CHECK_PTR(luma.pBuffer);
     CHECK_PTR(image.pBuffer);
-    const double first = info.nRangeDivider[info.nPivot];
-    EdgeScale scale{first, first, info.dBound - first, info.nMaxEdge - first};
-    if (scale.dRun == 0.0) scale = {first, info.dBound, 0.0, 1.0};
+    const int32_t first = info.nRangeDivider[info.nPivot];
+    EdgeScale scale{10 * first, 10.0f * first, 0.0f};
+    if (info.nMaxEdge == first) {
+        scale.fStart = static_cast<float>(10 * info.dBound);
+    } else {
+        scale.fSlope = static_cast<float>((info.dBound - first) / (info.nMaxEdge - first));
+    }
     return Kernel<INSTRUCTION_SETS(FindEdges)>::Run(luma.View(), image.View(), scale);
 }
 

@@ -32,14 +32,17 @@ HRESULT CountEdges(const RegionPart& part, Plane<const uint16_t> luma, Plane<con
 HRESULT FindEdges(const RegionPart& part, Plane<const uint16_t> luma, Plane<int32_t> image,
                   const EdgeScale& scale) {
     const int32_t left = part.destination.left, width = part.destination.Width();
+    const int32_t first = scale.nFirst;
+    const float slope = scale.fSlope, start = scale.fStart;
     for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
         const uint16_t* const __restrict L = luma.At(left, y);
         int32_t* const __restrict out = image.At(left, y);
         for (int32_t i = 0; i < width; ++i) {
-            const double edge = L[i] - out[i] / 10.0;
-            const double size = std::fabs(edge);
-            const double strong = (size - scale.dFirst) * scale.dRise / scale.dRun + scale.dStart;
-            out[i] = SaturatingCast<int32_t>(std::copysign(size > scale.dFirst ? strong : size, edge) * 10.0);
+            const int32_t edge = 10 * L[i] - out[i];
+            const int32_t size = std::abs(edge);
+            const auto strong = SaturatingCast<int32_t>(static_cast<float>(size - first) * slope + start);
+            const int32_t limited = size > first ? strong : size;
+            out[i] = edge < 0 ? -limited : limited;
         }
     }
     return S_OK;
