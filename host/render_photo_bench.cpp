@@ -118,12 +118,14 @@ void ReportSteps(benchmark::State& state, Session& session) {
 void Next(benchmark::State& state) {
     Session session;
     bench::UseWorkers(static_cast<int32_t>(state.range(0)));
+    bench::CopySeconds();  // takes its pictures from the same allocator, and keeps them
+    const size_t before = platform::PagesInUse();
     if (!session.Open() || !session.IsEdited()) state.SkipWithError("not rendered");
     platform::ResetPeakPages();
     bench::Measure(state, kPixels, [&] {
         if (!session.MoveSlider()) state.SkipWithError("not rendered");
     });
-    state.counters["peak bytes a pixel"] = static_cast<double>(platform::PeakPages()) / kPixels;
+    state.counters["peak bytes a pixel"] = static_cast<double>(platform::PeakPages() - before) / kPixels;
     ReportSteps(state, session);
 }
 BENCHMARK(Next)->Name("RenderPhoto/next")->Arg(1)->Arg(8)->UseManualTime()->Unit(benchmark::kMillisecond);
