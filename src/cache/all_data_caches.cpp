@@ -5,7 +5,7 @@ namespace pixora {
 
 DataCaches MakeDataCaches() {
     DataCaches caches;
-    caches.push_back(std::make_unique<CKeyedDataCache<SharpnessTaskCache>>());
+    caches.push_back(std::make_unique<CSharpnessDataCache>());
     return caches;
 }
 

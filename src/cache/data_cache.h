@@ -91,6 +91,9 @@ public:
         return FAILED(entry.CreateCache(rect.Width(), rect.Height())) ? nullptr : &entry;
     }
 
+protected:
+    std::map<int32_t, Entry> m_entries;
+
 private:
     // Blocks ask side by side, each for keys of its own, so an entry that was found needs no lock.
     Entry& Find(int32_t nKey) {
@@ -106,7 +109,6 @@ private:
     }
 
     std::mutex m_lock;
-    std::map<int32_t, Entry> m_entries;
 };
 
 using DataCaches = std::vector<std::unique_ptr<CBaseDataCache>>;

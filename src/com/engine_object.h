@@ -3,7 +3,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 
 #include "com/host_call.h"
 #include "com/unknown.h"
@@ -11,6 +10,7 @@
 #include "pixora/engine.h"
 #include "pixora/selection_tool.h"
 #include "runtime/sync.h"
+#include "tasks/settings_of_host.h"
 #include "tasks/task_manager.h"
 
 namespace pixora {
@@ -313,7 +313,7 @@ private:
     PropertyBlock m_PropertyBlock = kInitialProperties;
     int32_t m_bInPlaceEffect = 0;
     CTaskManager m_TaskManager;  // the tasks that belong to no image
-    std::set<std::shared_ptr<CBaseTaskInfo>> m_settingsOfHost;
+    SettingsOfHost m_settingsOfHost;
 };
 
 }  // namespace pixora

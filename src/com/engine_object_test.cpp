@@ -1,6 +1,8 @@
 #include "com/engine_object.h"
 
 #include <atomic>
+#include <chrono>
+#include <cstdlib>
 #include <limits>
 #include <thread>
 
@@ -242,6 +244,29 @@ TEST_F(EngineObject, ACancelHoldsUntilTheNextStart) {
     EXPECT_EQ(Render(output), E_FAIL);
     EXPECT_EQ(m_pEngine->Image_StartRunAllTask(1, 1), S_OK);
     EXPECT_EQ(Render(output), S_OK);
+}
+
+TEST_F(EngineObject, TheProcessMayEndDuringARender) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto renderAndExit = [this] {
+        // Runs after the end of all that was made later, while the render goes on.
+        std::atexit([] { std::this_thread::sleep_for(std::chrono::milliseconds(100)); });
+        HostPixels picture(300, 200, 10), output(300, 200);
+        Register(picture);
+        std::atomic<int> nRenders = 0;
+        std::thread renders([&] {
+            for (int32_t n = 1;; n = n % 100 + 1) {
+                TrTaskInfo tone = Task(TASK_TONE);
+                tone.toneSetting.nContrast = n;
+                m_pEngine->Image_PushTask(1, 1, &tone);
+                Render(output);
+                ++nRenders;
+            }
+        });
+        while (nRenders < 3) std::this_thread::yield();
+        std::exit(0);
+    };
+    EXPECT_EXIT(renderAndExit(), ::testing::ExitedWithCode(0), "");
 }
 
 TEST_F(EngineObject, ThreadsWorkOnPicturesOfTheirOwn) {

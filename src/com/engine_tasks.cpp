@@ -29,12 +29,6 @@ private:
     const bool m_bEnabled;
 };
 
-// Records of these tasks point to tables that belong to the setting.
-bool HasTableForHost(const CBaseTaskInfo& task) {
-    return task.eTaskID == TASK_TONE_CURVE || task.eTaskID == TASK_TONE_CURVE_RGB ||
-           task.eTaskID == TASK_CAMERA_CORRECT;
-}
-
 }  // namespace
 
 HRESULT CPixora::m_fnSourceFilter(const TrTaskInfo& info, TaskList& vecPtrTaskInfos,
@@ -180,7 +174,7 @@ HRESULT CPixora::m_fnAnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Tak
         {
             const std::lock_guard lock(m_csState);
             CHECK_HR(take(ptrTaskInfo));
-            if (ptrTaskInfo && HasTableForHost(*ptrTaskInfo)) m_settingsOfHost.insert(ptrTaskInfo);
+            m_settingsOfHost.Keep(ptrTaskInfo);
         }
         return ptrTaskInfo ? ptrTaskInfo->GetTrTaskInfo(*pTaskInfo) : S_OK;
     });

@@ -92,7 +92,9 @@ HRESULT CheckRecord(const TrTaskInfo& info) {
 }
 
 HRESULT CheckRecord(const BufferData& buffer) {
-    return CheckLayout(buffer);
+    CHECK_HR(CheckLayout(buffer));
+    // Renders read the block where it is and count its stride in samples.
+    return Require(buffer.nStride % PixelLayoutOf(buffer.ePixelFormat).nSampleBytes == 0);
 }
 
 HRESULT CheckRecord(const BufferDataChunk& buffer) {

@@ -350,6 +350,10 @@ TEST_F(HostChecks, BadPictures) {
         EXPECT_EQ(m_pEngine->RegisterImageRatio(1, 2, 1.0f, &bad), c.expected) << &c - cases;
         EXPECT_EQ(m_pEngine->RegisterImageRatioChunk(1, 2, 1.0f, &badChunk), c.expected) << &c - cases;
     }
+    BufferData halfSample = m_picture;
+    halfSample.ePixelFormat = PF_BGRA64;
+    halfSample.nStride = 33;
+    EXPECT_EQ(m_pEngine->SetImage(2, &halfSample, 1.0f), E_INVALIDARG);
     for (const double bad : {0.0, -1.0, kNaN, kInfinity}) {
         const auto fBad = static_cast<float>(bad);
         EXPECT_EQ(m_pEngine->SetImage(2, &m_picture, fBad), E_INVALIDARG) << bad;

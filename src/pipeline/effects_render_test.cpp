@@ -160,6 +160,12 @@ TEST(EffectsRender, Sharpness) {
     EXPECT_TRUE(Session(makeSharpness([](auto& s) { s.nAmount = 0; })).Render() == Photo());
     EXPECT_TRUE(Session(makeSharpness([](auto& s) { s.nOutputMode = 7; })).Render() == Photo());
 
+    // With caching off, nothing is kept.
+    Session once(makeSharpness(asIs));
+    const size_t used = platform::PagesInUse();
+    once.Render();
+    EXPECT_EQ(used, platform::PagesInUse());
+
     // What is kept from the last render never shows in the next.
     PropertyBlock properties = kInitialProperties;
     properties[RUN_CACHE_DATA] = 1;

@@ -83,19 +83,15 @@ HRESULT CImage::SetTasks(TaskList tasks) {
 HRESULT CImage::PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask) {
     std::lock_guard lock(m_lock);
     const HRESULT hr = CTaskManager::PopTask(ptrTask);
-    KeepForHost(ptrTask);
+    m_settingsOfHost.Keep(ptrTask);
     return hr;
 }
 
 HRESULT CImage::GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask) {
     std::lock_guard lock(m_lock);
     const HRESULT hr = CTaskManager::GetTask(index, ptrTask);
-    KeepForHost(ptrTask);
+    m_settingsOfHost.Keep(ptrTask);
     return hr;
-}
-
-void CImage::KeepForHost(const std::shared_ptr<CBaseTaskInfo>& ptrTask) {
-    if (ptrTask) m_settingsOfHost[ptrTask->eSettingKind] = ptrTask;
 }
 
 HRESULT CImage::EraseTask(uint32_t beginIndex, uint32_t endIndex) {

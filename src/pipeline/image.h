@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -16,6 +15,7 @@
 #include "pipeline/working_picture.h"
 #include "tasks/buffer_settings.h"
 #include "tasks/image_services.h"
+#include "tasks/settings_of_host.h"
 #include "tasks/source_info.h"
 #include "tasks/task_manager.h"
 
@@ -76,7 +76,6 @@ private:
     HRESULT m_fnProcessBlock(const RenderPlan& plan, const TaskRunner& runner,
                              const COutputBufferSetting& output);
     HRESULT m_fnProcessTail(const RenderPlan& plan, const TaskRunner& runner, const HostRows& rendered);
-    void KeepForHost(const std::shared_ptr<CBaseTaskInfo>& ptrTask);
 
     mutable std::mutex m_lock;  // held by renders and by all that changes what they read
     std::atomic<bool> m_bCancelled{false};
@@ -88,7 +87,7 @@ private:
     int64_t m_nPixelsPerBlock = 12'000'000;
 
     TaskList m_infoTasks;
-    std::map<int32_t, std::shared_ptr<CBaseTaskInfo>> m_settingsOfHost;  // by kind
+    SettingsOfHost m_settingsOfHost;
 
     CEffectDataContainer& m_EffectDataPool;
     SharpnessInfoData m_sharpnessInfo;

@@ -17,7 +17,8 @@ HRESULT TaskRunner::m_fnProcess(std::span<const PlannedTask> tasks, const Source
         if (s_lEnableDebugImage) {
             char number[24];
             std::snprintf(number, sizeof(number), "%03zu_", i);
-            DumpDebugImage(input, number + GetTaskName(tasks[i].setting->eTaskID));
+            const std::wstring name = GetTaskNameW(tasks[i].setting->eTaskID);
+            DumpDebugImage(input, number + std::string(name.begin(), name.end()));
         }
         const HRESULT hr = RunTask(tasks[i], sourceInfo, input, output);
         if (FAILED(hr)) return hr;

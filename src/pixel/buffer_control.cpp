@@ -154,7 +154,7 @@ HRESULT CBufferControl::m_fnPreProcessInputBufferBGR(const HostRows& bufferIn,
     const HostRows region = bufferIn.Sub(srcROI);
     for (int32_t channel = 0; channel < 3; ++channel) {
         OwnedPixelBuffer& plane = pixelBufferBGR[channel];
-        const HRESULT hr = Prepare(region, Samples::Own, __func__, plane, 1);
+        const HRESULT hr = Prepare(region, Samples::Own, "m_fnPreProcessInputBuffer", plane, 1);
         if (FAILED(hr)) return hr;
         plane.eColorSpace = region.eColorSpace;
         CHECK_HR(ReadHostRows(region, region.Rect(), plane, channel));

@@ -137,8 +137,7 @@ HRESULT CLABColorContext::RGBToLABRow(const uint16_t* pSrcBuffer, uint16_t* pLBu
     return S_OK;
 }
 
-HRESULT CLABColorContext::RGBToLRow(const uint16_t* pSrcBuffer, uint16_t* pLBufferDst,
-                                    int32_t nCount) const {
+HRESULT CLABColorContext::RGBToLRow(const uint16_t* pSrcBuffer, uint16_t* pLBufferDst, int32_t nCount) const {
     CHECK_PTR(pSrcBuffer);
     CHECK_PTR(pLBufferDst);
     INSTRUCTION_SETS(RowToL)::Choose()(pSrcBuffer, pLBufferDst, nCount, m_pnXYZtoLABTable);

@@ -52,7 +52,7 @@ inline FourColours LinearSRGB(const uint16_t* pixels) {
         return _mm_srai_epi32(_mm_add_epi32(sum, offset), 13);
     };
     FourColours linear;
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(linear.blue),
+    _mm_storeu_si128(reinterpret_cast<__m128i*>(&linear),  // blue and green
                      _mm_packus_epi32(row(kToSRGB[2]), row(kToSRGB[1])));
     _mm_storel_epi64(reinterpret_cast<__m128i*>(linear.red), _mm_packus_epi32(row(kToSRGB[0]), offset));
     return linear;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <functional>
 #include <thread>
 #include <vector>
 
@@ -164,6 +165,23 @@ TEST(WorkingSpace, BuffersAndPlanesEqualSingleColours) {
     }
 }
 
+TEST(WorkingSpace, ThreadsConvertAtTheSameTime) {
+    const auto source = GuardedPlane<uint16_t>(601, 97).FillWithNoise();
+    const auto thereAndBack = [&](ColorSpace space) {
+        auto result = source;
+        PixelBuffer buffer = BufferOf(result.View(), space);
+        EXPECT_EQ(S_OK, g_context.ColorTransform(buffer, ROMMRGB_SPACE));
+        EXPECT_EQ(S_OK, g_context.ColorTransform(buffer, space));
+        return result;
+    };
+    const auto expected8 = thereAndBack(SRGB_SPACE), expected16 = thereAndBack(SRGB64_SPACE);
+    const auto repeat = [&](ColorSpace space, const GuardedPlane<uint16_t>& expected) {
+        for (int i = 0; i < 20; ++i) EXPECT_TRUE(thereAndBack(space) == expected);
+    };
+    std::jthread other(repeat, SRGB_SPACE, std::cref(expected8));
+    repeat(SRGB64_SPACE, expected16);
+}
+
 TEST(WorkingSpace, HostRowsInOnePassEqualTwoSteps) {
     struct Case {
         PixelFormat format;
@@ -246,6 +264,10 @@ TEST(WorkingSpace, RefusesWhatItCannotConvert) {
     mask.nChannel = 1;
     EXPECT_EQ(E_INVALIDARG, g_context.ColorTransform(mask, ROMMRGB_SPACE));
     EXPECT_EQ(E_POINTER, g_context.ColorTransform(empty, ROMMRGB_SPACE));
+    PixelBuffer noRows = BufferOf(plane.View(), ROMMRGB_SPACE);
+    noRows.nHeight = 0;
+    EXPECT_EQ(S_OK, g_context.ColorTransform(noRows, SRGB_SPACE));
+    EXPECT_EQ(255, noRows.nChannelBoundary);
     EXPECT_TRUE(plane == untouched);
 }
 

@@ -286,7 +286,7 @@ HRESULT WriteConfigText(std::string_view key, std::string_view name, std::string
 HRESULT DeleteConfigKey(std::string_view key) {
     key = WithoutFinalBackslash(key);
     if (key.empty()) return E_FAIL;
-    return ToResult(ChangeLines([&](Lines& lines) {
+    const auto erase = [key](Lines& lines) {
         bool inside = false;
         return std::erase_if(lines, [&](const std::string& line) {
                    if (const auto opened = KeyOf(line)) {
@@ -295,7 +295,11 @@ HRESULT DeleteConfigKey(std::string_view key) {
                    }
                    return inside && !Trim(line).starts_with(';');
                }) > 0;
-    }));
+    };
+    // Where nothing has to go, nothing may need to be writable.
+    Lines lines;
+    if (ReadLines(StorePath(), lines) == 0 && !erase(lines)) return S_OK;
+    return ToResult(ChangeLines(erase));
 }
 
 }  // namespace pixora::platform

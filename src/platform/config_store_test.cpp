@@ -78,6 +78,7 @@ TEST_F(ConfigStore, ReadsWhatPeopleAndEditorsWrite) {
 TEST_F(ConfigStore, MissingFileIsAnEmptyStore) {
     EXPECT_EQ(ReadConfigNumber(kKey, "On"), std::nullopt);
     EXPECT_EQ(DeleteConfigKey(kKey), S_OK);
+    EXPECT_FALSE(std::filesystem::exists(m_folder)) << "a missing key needs no file";
     EXPECT_EQ(WriteConfigText(kKey, "Path", R"(\\host\"quoted"\)"), S_OK);
     EXPECT_EQ(ReadConfigText(kKey, "Path"), R"(\\host\"quoted"\)");
 }

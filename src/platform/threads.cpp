@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
-#include <system_error>
+#include <exception>
 
 namespace pixora::platform {
 namespace {
@@ -33,7 +33,7 @@ bool StartThread(std::thread& thread, std::function<void()> work) {
     try {
         thread = std::thread(std::move(work));
         return true;
-    } catch (const std::system_error&) {
+    } catch (const std::exception&) {  // no thread left, or no memory for it
         return false;
     }
 }

@@ -17,15 +17,14 @@ CAsyncThreadPool::~CAsyncThreadPool() {
 
 HRESULT CAsyncThreadPool::Submit(std::function<void()> function) {
     std::lock_guard lock(m_lock);
-    m_submitted.push_back(std::move(function));
-    if (m_submitted.size() > m_nFree) {
+    if (m_submitted.size() == m_nFree) {
         if (!platform::StartThread(m_threads.emplace_back(), [this] { WorkingThread(); })) {
             m_threads.pop_back();
-            m_submitted.pop_back();
             return E_FAIL;
         }
         ++m_nFree;
     }
+    m_submitted.push_back(std::move(function));
     m_wake.notify_one();
     return S_OK;
 }

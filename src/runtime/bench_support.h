@@ -14,14 +14,20 @@
 
 namespace pixora::bench {
 
-// 24 megapixels of four 16-bit channels, filled with noise.
+// 24 megapixels of four 16-bit channels: soft light with grain, since neighbours in photos are alike. Noise
+// would time how tables miss the cache.
 class Picture {
 public:
     explicit Picture(int32_t width = 6000, int32_t height = 4000)
         : m_pages(static_cast<size_t>(width) * height * 8),
           m_plane{m_pages.Data<uint16_t>(), width, height, static_cast<size_t>(width) * 4, 4} {
-        std::mt19937_64 random(1);
-        std::generate_n(m_pages.Data<uint64_t>(), static_cast<size_t>(width) * height, std::ref(random));
+        std::minstd_rand random(1);
+        for (int32_t y = 0; y < height; ++y) {
+            uint16_t* const row = m_plane.Row(y);
+            for (int32_t i = 0; i < width * 4; ++i) {
+                row[i] = static_cast<uint16_t>(10 * (i / 8 + y / 4) + random() % 1024);
+            }
+        }
     }
     Plane<uint16_t> View() const { return m_plane; }
 

@@ -2,11 +2,13 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <sched.h>
 
 #include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <random>
+#include <type_traits>
 #include <vector>
 
 #include "runtime/processor.h"
@@ -126,13 +128,24 @@ inline void UseWorkers(int32_t count) {
     pool->SetMaxCount(count);
 }
 
+// One processor as an affinity mask, of those that the process may use or of the others; 0 without one.
+inline uint32_t OneProcessor(bool usable) {
+    cpu_set_t allowed;
+    sched_getaffinity(0, sizeof(allowed), &allowed);
+    for (int processor = 0; processor < 32; ++processor) {
+        if ((CPU_ISSET(processor, &allowed) != 0) == usable) return uint32_t{1} << processor;
+    }
+    return 0;
+}
+
 // Calls run() with each instruction set of the processor, on 1, 3 and 8 workers and without threaded kernels,
 // and expects the same answer each time. run() makes its own output, for example a GuardedPlane, and returns
-// it.
+// it, or whether it is right.
 template <class F>
 void ExpectSameInEveryWay(F run) {
     const SwitchesRestored restored;
     const auto expected = run();
+    if constexpr (std::is_same_v<decltype(expected), const bool>) EXPECT_TRUE(expected);
     for (const InstructionSet set : AvailableInstructionSets()) {
         UseInstructionSet(set);
         for (const int32_t workers : {1, 3, 8}) {

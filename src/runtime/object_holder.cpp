@@ -1,5 +1,7 @@
 #include "runtime/object_holder.h"
 
+#include <atomic>
+
 namespace pixora {
 namespace {
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -43,10 +42,10 @@ public:
 
     // The calling thread's instance; empty after Destroy().
     Instance Get() {
-        if (m_bDestroyed.load(std::memory_order_relaxed)) return {};
         const ThreadKey key = CurrentThreadKey();
         std::vector<Instance> evicted;  // destroyed after the lock is given back
         std::lock_guard lock(m_lock);
+        if (m_bDestroyed) return {};
         if (const auto* binding = Find(m_tables->bindings, key)) {
             const auto* owned = Find(m_tables->owned, binding->second);
             return owned ? owned->second : Instance{};
@@ -109,9 +108,9 @@ public:
 
     // Drops all instances at module exit.
     void Destroy() {
-        m_bDestroyed.store(true);
-        Tables tables;
+        Tables tables;  // destroyed after the lock is given back
         std::lock_guard lock(m_lock);
+        m_bDestroyed = true;
         std::swap(tables, *m_tables);
     }
 
@@ -178,8 +177,8 @@ private:
         return evicted;
     }
 
-    std::atomic<bool> m_bDestroyed{false};
     std::mutex m_lock;
+    bool m_bDestroyed = false;
     Lasting m_tables;
 };
 

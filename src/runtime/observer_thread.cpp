@@ -9,7 +9,8 @@ namespace pixora {
 
 HRESULT CObservorThread::Run() {
     std::lock_guard lock(m_lock);
-    return LOG_HR(m_fnInitialize());
+    CHECK_HR(m_fnInitialize());
+    return S_OK;
 }
 
 HRESULT CObservorThread::m_fnInitialize() {

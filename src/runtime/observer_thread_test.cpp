@@ -97,9 +97,7 @@ TEST(ObserverThread, AffinityFollowsTheMaskAndComesBack) {
         sched_getaffinity(0, sizeof(allowed), &allowed);
         return CPU_COUNT(&allowed);
     };
-    uint32_t mask = 1;
-    while (!platform::IsValidAffinityMask(mask)) mask <<= 1;
-
+    const uint32_t mask = testing::OneProcessor(true);
     CObservorThread thread;
     EXPECT_EQ(S_OK, thread.SetAffinityMask(mask)) << "no thread yet";
     const auto count = [&] { return Push(thread, processors)->Wait(); };

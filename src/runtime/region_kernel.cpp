@@ -1,5 +1,7 @@
 #include "runtime/region_kernel.h"
 
+#include "runtime/check.h"
+#include "runtime/guarded.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -59,7 +61,7 @@ HRESULT detail::RunRegion(const MVRECT& source, const MVRECT& destination, Split
 
     HRESULT answer = S_OK;
     for (int32_t index = 0; index < count; ++index) {
-        const HRESULT hr = run(index);
+        const HRESULT hr = LOG_HR(Guarded([&] { return run(index); }));
         if (!FAILED(answer)) answer = hr;
     }
     return answer;

@@ -2,6 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstring>
 #include <numeric>
 #include <vector>
@@ -32,6 +33,8 @@ void Copy(benchmark::State& state) {
     bench::UseWorkers(static_cast<int32_t>(state.range(0)));
     for (auto _ : state) CopyPlane(Plane<const uint16_t>(from), to);
     bench::UseWorkers(0);
+    if (!std::equal(from.first, from.first + from.stride * from.height, to.first))
+        state.SkipWithError("wrong pixels");
 }
 // 0 workers: one plain memcpy.
 BENCHMARK(Copy)
@@ -50,7 +53,9 @@ void LookupPicture(benchmark::State& state) {
     bench::UseWorkers(static_cast<int32_t>(state.range(0)));
     for (auto _ : state) RegionKernel<Split::Rows, INSTRUCTION_SETS(Lookup)>::Run(from, to, table);
     bench::UseWorkers(0);
-    if (to.first[12345] != table[from.first[12345]]) state.SkipWithError("wrong pixels");
+    const auto isMapped = [&](uint16_t in, uint16_t out) { return out == table[in]; };
+    if (!std::equal(from.first, from.first + from.stride * from.height, to.first, isMapped))
+        state.SkipWithError("wrong pixels");
 }
 BENCHMARK(LookupPicture)
     ->Name("RegionKernel/Lookup")

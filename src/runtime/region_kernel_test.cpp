@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <new>
 #include <vector>
 
 #include "runtime/copy_plane.h"
@@ -101,6 +102,18 @@ TEST(RegionKernel, MakesTheAskedNumberOfPartsAndSkipsEmptyRegions) {
     EXPECT_EQ((std::vector<int32_t>{2, 2, 1, 1, 1}), rows);
     EXPECT_EQ(S_OK, Kernel::Run(plane, plane, slots, {.source = MVRECT{4, 0, 4, 9}, .parts = 5}));
     EXPECT_EQ((std::vector<int32_t>{2, 2, 1, 1, 1}), rows);
+}
+
+HRESULT OutOfMemory(const RegionPart&, Plane<const int>, Plane<int>, const int&) {
+    throw std::bad_alloc();
+}
+
+TEST(RegionKernel, TurnsExceptionsIntoCodesInEveryWay) {
+    using Kernel = RegionKernel<Split::Rows, InstructionSets<&OutOfMemory, &OutOfMemory, &OutOfMemory>>;
+    int pixels[8] = {};
+    const Plane<int> plane{pixels, 1, 8, 1};
+    EXPECT_EQ(E_OUTOFMEMORY, Kernel::Run(plane, plane, 0));
+    testing::ExpectSameInEveryWay([&] { return Kernel::Run(plane, plane, 0); });
 }
 
 TEST(CopyPlane, CopiesPixelsAndNothingElse) {

@@ -3,10 +3,12 @@
 #include <cmath>
 #include <limits>
 #include <string>
+#include <thread>
 
 #include "runtime/check.h"
 #include "runtime/processor.h"
 #include "runtime/saturate.h"
+#include "runtime/sync.h"
 
 namespace pixora {
 namespace {
@@ -55,6 +57,37 @@ TEST(Result, FirstFailureWins) {
     EXPECT_EQ(S_FALSE, FirstFailure(S_OK, S_FALSE));
     EXPECT_EQ(E_FAIL, FirstFailure(S_FALSE, E_FAIL));
     EXPECT_EQ(E_FAIL, FirstFailure(E_FAIL, E_OUTOFMEMORY));
+}
+
+TEST(SyncEvent, LetsEveryWaiterThroughUntilItIsReset) {
+    CSyncEvent event;
+    EXPECT_FALSE(event.Wait(1));
+    std::thread setting([&] { event.Set(); });
+    EXPECT_TRUE(event.Wait());
+    EXPECT_TRUE(event.Wait());
+    setting.join();
+    event.Reset();
+    EXPECT_FALSE(event.Wait(1));
+}
+
+TEST(ScopedLock, GivesTheSectionBackOnce) {
+    CriticalSectionObj section;
+    const auto isFree = [&] {
+        bool free = false;
+        std::thread([&] {
+            free = section.try_lock();
+            if (free) section.unlock();
+        }).join();
+        return free;
+    };
+    {
+        CScopedLock outer(&section), inner(&section), none(nullptr);
+        inner.Unlock();
+        inner.Unlock();
+        none.Unlock();
+        EXPECT_FALSE(isFree());
+    }
+    EXPECT_TRUE(isFree());
 }
 
 TEST(SaturatingCast, KeepsToTheRange) {

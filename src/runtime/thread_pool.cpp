@@ -174,7 +174,10 @@ void CThreadPool::m_fnWork() {
             if (batch->nWorking.fetch_sub(1, std::memory_order_release) == 1) m_done.notify_all();
             continue;
         }
-        if (m_bStopped) return;
+        if (m_bStopped) {
+            DbgLog("[CCoworkerThread::WorkingThread] Thread end");
+            return;
+        }
         lock.unlock();
         // Give up the lock while looking: eight workers that queue for it would hold up the caller.
         const bool open =

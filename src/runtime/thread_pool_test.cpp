@@ -90,6 +90,7 @@ TEST(ThreadPool, WorksWithoutThreads) {
 
 TEST(ThreadPool, ServesManyThreadsWhileItsSettingsChange) {
     CThreadPool pool;
+    const uint32_t mask = testing::OneProcessor(true);
     std::atomic<bool> stop{false};
     std::thread changing([&] {
         std::minstd_rand random;
@@ -97,7 +98,7 @@ TEST(ThreadPool, ServesManyThreadsWhileItsSettingsChange) {
             pool.m_fnGetCoreCount();
             pool.SetMaxCount(static_cast<int32_t>(random() % 8));
             pool.SetEnable(random() % 4 != 0);
-            if (random() % 64 == 0) pool.SetAffinityMask(1);
+            if (random() % 64 == 0) pool.SetAffinityMask(mask);
             if (random() % 64 == 0) pool.ResetAffinity();
         }
     });
@@ -146,10 +147,11 @@ TEST(ThreadPool, CountAndAffinityRefuseWhatTheMachineLacks) {
     EXPECT_EQ(count, pool.WorkerCount());
 
     EXPECT_EQ(E_INVALIDARG, pool.SetAffinityMask(0));
-    if (count < 32) {
-        EXPECT_EQ(E_INVALIDARG, pool.SetAffinityMask(0x80000001));
+    const uint32_t mask = testing::OneProcessor(true);
+    if (const uint32_t missing = testing::OneProcessor(false)) {
+        EXPECT_EQ(E_INVALIDARG, pool.SetAffinityMask(mask | missing));
     }
-    ASSERT_EQ(S_OK, pool.SetAffinityMask(1));
+    ASSERT_EQ(S_OK, pool.SetAffinityMask(mask));
     const auto self = std::this_thread::get_id();
     std::atomic<int> wrong{0};
     const auto check = [&](int32_t) {

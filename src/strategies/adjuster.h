@@ -135,6 +135,7 @@ public:
     HRESULT SetSatMappingTable(const uint32_t* pTable, int32_t nCount);
     HRESULT SetSatWeightingTable(const uint32_t* pTable, int32_t nCount);
 
+    // A full gradient brightens by e to the power dAmount / 8.
     HRESULT ApplyMappingWithGradient(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
                                      double dAmount, const PixelBuffer& pixelBufferGrad) const;
 

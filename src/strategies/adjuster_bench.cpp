@@ -17,7 +17,7 @@ void Brighten(CBasicAdjuster& adjuster) {
     adjuster.UpdateMappingStrategy();
 }
 
-// Times apply(source, destination) on noise. The largest sample of a pixel goes through the table in all
+// Times apply(source, destination). The largest sample of a pixel goes through the table in all
 // forms.
 template <class Adjuster, class Apply>
 void MeasureApply(benchmark::State& state, const Adjuster& adjuster, Apply apply) {

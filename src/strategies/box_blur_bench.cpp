@@ -7,7 +7,7 @@ namespace {
 
 constexpr int64_t kPixels = 24'000'000;
 
-// Times a blur of noise and checks a pixel against its window before it posts the time.
+// Times a blur and checks a pixel against its window before it posts the time.
 template <class T, class Blur>
 void MeasureBlur(benchmark::State& state, int32_t step, Blur blur) {
     const bench::Picture source, destination;

@@ -64,7 +64,11 @@ HRESULT Blur(const uint16_t* pInput, Sample* pOutput, int32_t nWidth, int32_t nH
     const Plane<const uint16_t> source{pInput, nWidth, nHeight, static_cast<size_t>(nStride)};
     const Plane<Sample> destination{pOutput, nWidth, nHeight, static_cast<size_t>(nStride)};
     const int32_t largest = (std::min(nWidth, nHeight) - 1) / 2;
-    const int32_t radius = sigma == 0.0 ? 0 : std::clamp(nRadius, 0, largest);
+    int32_t radius = std::clamp(nRadius, 0, largest);
+    if (radius > 0 && sigma == 0.0) {
+        DbgLog(" CGaussianBlurStrategy : m_fn1DGaussianValue dStdDev error Warning\n");
+        radius = 0;
+    }
     const std::vector<double> bell = HalfBell(radius, sigma);
     const int32_t parts = RegionPartCount();
 

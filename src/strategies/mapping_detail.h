@@ -14,10 +14,10 @@ struct DetailLevels {
     double dLow = 0;  // sample values between which the picture has its tones
     double dHigh = 0;
     double dMean = 0;
-    double dAmount = 0;
-    const double* dLogTable = nullptr;
-    const double* dExpTable = nullptr;
-    const double* dWeightingTable = nullptr;  // by brightness
+    double dAmount = 0;                       // a full gradient brightens by e to the power dAmount / 10
+    const double* dLogTable = nullptr;        // of a sample, to the base e
+    const double* dExpTable = nullptr;        // entry i belongs to the logarithm i / 5909
+    const double* dWeightingTable = nullptr;  // how much the gradient counts, by brightness
 };
 
 // Brightens each pixel by the sample of a gradient, one sample a pixel, and keeps its hue.

@@ -13,7 +13,7 @@ struct Bgr {
     int32_t b, g, r;
 };
 
-// A mapping table as the rules read it. Lives on the stack of one apply.
+// A copy of an adjuster's mapping table as the rules read it. It is 128 KB large, so hand it on by reference.
 struct RuleTable {
     uint16_t entry[65536];
     int32_t nBoundary;        // largest sample and entry, 1...65535

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <vector>
 
 #include "effects/detail/sharpness_planes.h"
@@ -49,7 +48,7 @@ struct EdgeScale {
 
 struct MaskCurve {
     const uint32_t* table;
-    double dBound;
+    double dScale;  // from tenths of an edge to the table's index
     int32_t nBoundary;
 };
 
@@ -192,11 +191,12 @@ HRESULT CSharpness::GetSharpenessMask(const PixelBuffer& luma, const IntPixelBuf
     CHECK_PTR(luma.pBuffer);
     CHECK_PTR(image.pBuffer);
     CHECK_PTR(mask.pBuffer);
+    const int32_t B = luma.nChannelBoundary;
     CBasicAdjuster curve(C1SPLINE_STRATEGY, RGB_STRATEGY);
-    CHECK_HR(DrawMaskCurve(setting.nMask, luma.nChannelBoundary, curve));
-    const double bound = info.dBound > 0.0 ? info.dBound : std::numeric_limits<double>::infinity();
-    CHECK_HR(Kernel<INSTRUCTION_SETS(MapEdges)>::Run(image.View(), luma.View(),
-                                                     {curve.Table().data(), bound, luma.nChannelBoundary}));
+    CHECK_HR(DrawMaskCurve(setting.nMask, B, curve));
+    const double scale = info.dBound > 0.0 ? B / (10 * info.dBound) : 0.0;
+    CHECK_HR(
+        Kernel<INSTRUCTION_SETS(MapEdges)>::Run(image.View(), luma.View(), {curve.Table().data(), scale, B}));
     return GetBlurTenfoldBuffer(luma, mask, kMaskRadius);
 }
 
@@ -243,9 +243,9 @@ HRESULT CSetSharpness::m_fnPrepareTask(const SourceInfo& sourceInfo, const CBase
     const SharpnessInfo& info = data->sharpnessInfo = m_pServices->pSharpnessInfo->sharpnessInfo;
 
     const auto compute = [&](SharpnessTaskCache& entry) -> HRESULT {
-        OwnedPixelBuffer luma;
-        CHECK_HR(CreatePixelBuffer(input.nWidth, input.nHeight, input.nWidth, input.nColorDepth,
-                                   input.nChannelBoundary, luma, 1));
+        CHECK_HR(entry.CreateLuma());
+        PixelBuffer luma = entry.LumaChannelBuf;
+        luma.nChannelBoundary = input.nChannelBoundary;
         CHECK_HR(RGBToLumiColorSpace(input, luma));
         CHECK_HR(engine().GetBlurTenfold(luma, entry.ImageBuffer, setting.fRadius));
         CHECK_HR(engine().GetNormalEdge(luma, entry.ImageBuffer, info));

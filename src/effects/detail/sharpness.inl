@@ -5,23 +5,26 @@ constexpr int32_t kRun = 256;
 HRESULT CountEdges(const RegionPart& part, Plane<const uint16_t> luma, Plane<const int32_t> image,
                    const EdgeCount& count) {
     RangeCount& result = count.parts[part.index];
+    const float ranges = 1.0f / static_cast<float>(count.nStep);
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
         for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
             const int32_t run = std::min(kRun, part.source.right - x);
             const uint16_t* const L = luma.At(x, y);
             const int32_t* const blurred = image.At(x, y);
-            int32_t edge[kRun], lowest = INT32_MAX, highest = 0;
+            int32_t range[kRun], lowest = INT32_MAX, highest = 0;
             for (int32_t i = 0; i < run; ++i) {
-                edge[i] = std::abs(L[i] - blurred[i] / 10);
-                lowest = std::min(lowest, edge[i]);
-                highest = std::max(highest, edge[i]);
+                const int32_t edge = std::abs(L[i] - blurred[i] / 10);
+                lowest = std::min(lowest, edge);
+                highest = std::max(highest, edge);
+                // The half keeps edges on a divider clear of rounding errors.
+                range[i] = static_cast<int32_t>((static_cast<float>(edge) + 0.5f) * ranges);
             }
             result.nMinEdge = std::min(result.nMinEdge, lowest);
             result.nMaxEdge = std::max(result.nMaxEdge, highest);
             if (lowest / count.nStep == highest / count.nStep) {
-                result.Add(lowest / count.nStep, run);
+                result.Add(range[0], run);
             } else {
-                for (int32_t i = 0; i < run; ++i) result.Add(edge[i] / count.nStep, 1);
+                for (int32_t i = 0; i < run; ++i) result.Add(range[i], 1);
             }
         }
     }
@@ -58,7 +61,7 @@ HRESULT MapEdges(const RegionPart& part, Plane<const int32_t> image, Plane<uint1
             uint16_t* const out = mask.At(x, y);
             int32_t index[kRun];
             for (int32_t i = 0; i < run; ++i) {
-                const double strength = std::fabs(edges[i] / 10.0) / curve.dBound * highest;
+                const double strength = std::abs(edges[i]) * curve.dScale;
                 index[i] = static_cast<int32_t>(std::min(strength, highest));
             }
             for (int32_t i = 0; i < run; ++i) out[i] = static_cast<uint16_t>(curve.table[index[i]]);
@@ -79,7 +82,7 @@ inline void SharpenRun(uint16_t* __restrict L, const int32_t* __restrict edges,
                        const uint16_t* __restrict mask, int32_t count, const Sharpening& how) {
     const double highest = how.nBoundary, weakest = 0.9 * how.dThreshold, offset = how.dThreshold / 2;
     const auto detail = [=](int32_t i) {
-        const double edge = edges[i] / 10.0;
+        const double edge = edges[i] * 0.1;
         const double size = std::fabs(edge);
         return size >= weakest ? std::copysign(size - offset, edge) : 0.0;
     };

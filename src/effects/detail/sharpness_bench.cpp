@@ -6,11 +6,12 @@
 namespace pixora {
 namespace {
 
-// All but the analysis of the picture. First argument: strength of the edge mask. Second one: workers, 0 for
-// all.
+// All but the analysis, in three blocks as an image makes them. First argument: strength of the edge mask.
+// Second one: workers, 0 for all.
 void Sharpness(benchmark::State& state) {
+    constexpr int32_t kBlocks = 3;
     const bench::Picture source, destination;
-    PixelBuffer in = testing::BufferOf(source.View()), out = testing::BufferOf(destination.View());
+    const PixelBuffer in = testing::BufferOf(source.View()), out = testing::BufferOf(destination.View());
     // A grey square with a brighter pixel inside tells the result.
     constexpr uint16_t kGrey = 20000, kSpot = 21000;
     for (int32_t y = 1900; y < 2100; ++y) std::fill_n(in.At(2900, y), 4 * 200, kGrey);
@@ -20,25 +21,31 @@ void Sharpness(benchmark::State& state) {
     info.sharpnessInfo.nMaxEdge = 40000;
     for (int32_t i = 0; i <= SharpnessInfo::kRanges; ++i) info.sharpnessInfo.nRangeDivider[i] = 2048 * i;
     info.sharpnessInfo.dBound = 2200;
+    const TaskTable table({kSharpnessTasks});
+    CEffectHandler engines;
     ImageServices services{.pSharpnessInfo = &info};
-    const CSharpness engine;
-    CSetSharpness sharpness;
-    sharpness.Connect(&engine, &services);
-    const CBaseTaskProcessor& processor = sharpness;
+    CTaskProcessorFactory factory(table, engines, services);
+    CDataCacheManager caches(factory, MakeDataCaches());
+    services.pDataCacheManager = &caches;
 
     CSharpenSetting setting;
     setting.nAmount = 50;
     setting.fRadius = 5;
     setting.nDetail = 10;
     setting.nMask = static_cast<int32_t>(state.range(0));
-    SourceInfo sourceInfo;
-    sourceInfo.rectInput = in.Rect();
+    const CBaseTaskProcessor& processor = *factory.GetTaskProcesor(setting);
     bench::UseWorkers(static_cast<int32_t>(state.range(1)));
     HRESULT hr = S_OK;
     bench::Measure(state, int64_t{in.nWidth} * in.nHeight, [&] {
-        std::unique_ptr<BaseTaskData> data;
-        hr |= processor.SetupTaskData(sourceInfo, in, {}, setting, {}, data);
-        hr |= processor.DoTask(sourceInfo, {}, setting, *data, in, out);
+        for (int32_t i = 0; i < kBlocks; ++i) {
+            SourceInfo block;
+            block.rectInput = SplitRows(in.Rect(), i, kBlocks);
+            PixelBuffer from = in.Sub(block.rectInput), to = out.Sub(block.rectInput);
+            std::unique_ptr<BaseTaskData> data;
+            hr |= processor.SetupTaskData(block, from, {}, setting, {}, data);
+            hr |= processor.DoTask(block, {}, setting, *data, from, to);
+        }
+        caches.EndRun();
     });
     bench::UseWorkers(0);
     if (hr != S_OK || out.At(3000, 2000)[1] <= kSpot || std::abs(out.At(2950, 1950)[1] - kGrey) > 30) {

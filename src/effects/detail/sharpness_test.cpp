@@ -1,7 +1,8 @@
 #include "effects/detail/sharpness.h"
 
+#include <array>
 #include <cmath>
-#include <numeric>
+#include <random>
 #include <vector>
 
 #include "effects/detail/sharpness_planes.h"

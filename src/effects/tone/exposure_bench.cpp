@@ -7,7 +7,7 @@ namespace {
 
 constexpr int32_t kWidth = 6000, kHeight = 4000;
 
-// Times an engine on noise and compares a pixel with the same pixel exposed alone.
+// Times an engine and compares a pixel with the same pixel exposed alone.
 template <class Engine>
 void Measure(benchmark::State& state, const std::vector<double>& amounts) {
     const bench::Picture source, destination;

@@ -16,12 +16,6 @@ void Levels(benchmark::State& state) {
 
     const bench::Picture source, destination;
     const PixelBuffer in = testing::BufferOf(source.View()), out = testing::BufferOf(destination.View());
-    // Neighbours in photos are alike: soft light with grain. Noise would time how tables miss the cache.
-    for (int32_t y = 0; y < in.nHeight; ++y) {
-        uint16_t* const row = in.Row(y);
-        for (int32_t i = 0; i < in.nStride; ++i)
-            row[i] = static_cast<uint16_t>(10 * (i / 8 + y / 4) + row[i] % 1024);
-    }
     in.At(1234, 2345)[2] = 18953;
     bench::Measure(state, 24'000'000, [&] { levels.ApplyToneMapping(in, out, *data); });
     const long red = std::lround(65535 * std::pow(110 / 255.0, 1.8));
