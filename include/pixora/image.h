@@ -47,6 +47,14 @@ struct ROI {
     friend constexpr bool operator==(const ROI&, const ROI&) = default;
 };
 
+// Where a picture comes from. From effect version 4 on, white balance corrects the blue of bright places in
+// all but SOURCE_RAW, and automatic white balance looks for a light that fits the source.
+enum PictureSource : int32_t {
+    SOURCE_DEVELOPED = 0,  // by a camera or another program
+    SOURCE_RAW = 1,        // by the host's raw decoder
+    SOURCE_OTHER_RAW = 2,  // raw for automatic white balance only
+};
+
 // What both kinds of buffer say about their pixels.
 struct BufferLayout {
     int32_t nWidth = 0;            // pixels per row
@@ -56,7 +64,7 @@ struct BufferLayout {
     int32_t nChannelBoundary = 0;  // largest sample: 255 or 65535 for pictures, a mask has its own
     PixelFormat ePixelFormat = PF_BGRA32;
     ColorSpace eColorSpace = SRGB_SPACE;
-    uint8_t byHostData[140] = {};  // the host's own; carried along, never interpreted
+    uint8_t byHostData[140] = {};  // begins with an int32_t, a PictureSource; the rest is the host's own
     MVRECT rectROI;                // region for the methods that work on part of a buffer; empty: all of it
     uint8_t byReserved[32] = {};
 };

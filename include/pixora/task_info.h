@@ -384,7 +384,7 @@ struct GrainSetting {
 struct BlurMaskSetting {
     double dAmount = 0.0;  // radius in percent of a hundredth of the longer side
     MaskRef mask;
-    uint8_t byReserved[16] = {};  // kept for the host
+    uint8_t byReserved[16] = {};
 };
 
 struct MeanBlurMaskSetting {
@@ -704,11 +704,18 @@ private:
     struct FieldDefaults {};
     constexpr explicit TrTaskInfo(FieldDefaults) {}
 
-    static const TrTaskInfo s_Fresh;
+    union Fresh;
+    static const Fresh s_Fresh;
 };
 
-// Copying a finished record is faster than setting thousands of fields.
-inline constinit const TrTaskInfo TrTaskInfo::s_Fresh{FieldDefaults{}};
-inline TrTaskInfo::TrTaskInfo() : TrTaskInfo(s_Fresh) {}
+// Copying a finished record is faster than setting thousands of fields. This one is never destroyed,
+// as threads may need it until the process is gone.
+union TrTaskInfo::Fresh {
+    constexpr Fresh() : info(FieldDefaults{}) {}
+    constexpr ~Fresh() {}
+    TrTaskInfo info;
+};
+inline constinit const TrTaskInfo::Fresh TrTaskInfo::s_Fresh;
+inline TrTaskInfo::TrTaskInfo() : TrTaskInfo(s_Fresh.info) {}
 
 }  // namespace pixora

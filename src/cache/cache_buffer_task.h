@@ -11,6 +11,9 @@ public:
     CInternalCacheBuffer() : CBaseTaskProcessor(TaskKind{}) {}
 
     bool IsInPlace() const override { return true; }
+    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
+        return a.IsEqual(&b);
+    }
 
 private:
     HRESULT m_fnProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData&,

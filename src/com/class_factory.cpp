@@ -1,8 +1,7 @@
 #include "com/class_factory.h"
 
-#include <new>
-
 #include "com/engine_object.h"
+#include "runtime/guarded.h"
 
 namespace pixora {
 
@@ -30,17 +29,14 @@ HRESULT CClassFactory::CreateInstance(IUnknown* pOuter, const GUID& riid, void**
     // Any other interface would count its references in the outer object, which does not know this one yet.
     if (pOuter && riid != IID_IUnknown) return E_NOINTERFACE;
 
-    CUnknown* pObject = nullptr;
-    try {
-        pObject = m_Template.pfnCreate(pOuter);
-    } catch (const std::bad_alloc&) {
-        return E_OUTOFMEMORY;
-    }
-    // The reference held meanwhile destroys the object again when it lacks the interface.
-    pObject->InnerAddRef();
-    const HRESULT hr = pObject->InnerQueryInterface(riid, ppv);
-    pObject->InnerRelease();
-    return hr;
+    return Guarded([&] {
+        CUnknown* const pObject = m_Template.pfnCreate(pOuter);
+        // The reference held meanwhile destroys the object again when it lacks the interface.
+        pObject->InnerAddRef();
+        const HRESULT hr = pObject->InnerQueryInterface(riid, ppv);
+        pObject->InnerRelease();
+        return hr;
+    });
 }
 
 HRESULT CClassFactory::LockServer(int32_t bLock) {

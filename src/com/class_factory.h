@@ -10,7 +10,7 @@ namespace pixora {
 struct FactoryTemplate {
     const char* szName;  // as the configuration store shows it
     const GUID& clsid;
-    CUnknown* (*pfnCreate)(IUnknown* pOuter);  // throws std::bad_alloc; the new object has no references yet
+    CUnknown* (*pfnCreate)(IUnknown* pOuter);  // may throw; the new object has no references yet
 };
 
 extern const std::span<const FactoryTemplate> g_Templates;

@@ -184,25 +184,29 @@ TEST_F(EngineObject, TheListWithoutAPicture) {
     EXPECT_EQ(m_pEngine->GetTask(0, nullptr), E_POINTER);
 }
 
-// A host may read the tables of a task that it has taken out of the list.
+// A host may read the tables of all tasks that it has taken out of the list.
 TEST_F(EngineObject, TablesOutliveTheirTask) {
     HostPixels picture(8, 6);
     Register(picture);
-    std::vector<int32_t> table = {0, 3, 1, 2};
-    TrTaskInfo curve = Task(TASK_TONE_CURVE_RGB);
-    curve.toneCurveRGBSetting.bManual = 1;
-    curve.toneCurveRGBSetting.nManualBoundary = 3;
-    curve.toneCurveRGBSetting.nManualCount = 4;
-    curve.toneCurveRGBSetting.pnManualMappingTable = table.data();
-    TrTaskInfo own, buffers;
-    EXPECT_EQ(m_pEngine->PushTask(&curve), S_OK);
-    EXPECT_EQ(m_pEngine->Image_PushTask(1, 1, &curve), S_OK);
-    EXPECT_EQ(m_pEngine->PopTask(&own), S_OK);
-    EXPECT_EQ(m_pEngine->Image_PopTask(1, 1, &buffers), S_OK);
-    const std::vector<int32_t> sent = std::exchange(table, {});
-    for (const TrTaskInfo* pInfo : {&own, &buffers}) {
-        const int32_t* pnTable = pInfo->toneCurveRGBSetting.pnManualMappingTable;
-        EXPECT_EQ(std::vector(pnTable, pnTable + 4), sent);
+    const std::vector<int32_t> tables[] = {{0, 3, 1, 2}, {3, 2, 1, 0}};
+    TrTaskInfo own[2], buffers[2];
+    for (int i = 0; i < 2; ++i) {
+        const std::vector<int32_t> sent = tables[i];
+        TrTaskInfo curve = Task(TASK_TONE_CURVE_RGB);
+        curve.toneCurveRGBSetting.bManual = 1;
+        curve.toneCurveRGBSetting.nManualBoundary = 3;
+        curve.toneCurveRGBSetting.nManualCount = 4;
+        curve.toneCurveRGBSetting.pnManualMappingTable = sent.data();
+        EXPECT_EQ(m_pEngine->PushTask(&curve), S_OK);
+        EXPECT_EQ(m_pEngine->Image_PushTask(1, 1, &curve), S_OK);
+        EXPECT_EQ(m_pEngine->PopTask(&own[i]), S_OK);
+        EXPECT_EQ(m_pEngine->Image_PopTask(1, 1, &buffers[i]), S_OK);
+    }
+    for (int i = 0; i < 2; ++i) {
+        for (const TrTaskInfo* pInfo : {&own[i], &buffers[i]}) {
+            const int32_t* pnTable = pInfo->toneCurveRGBSetting.pnManualMappingTable;
+            EXPECT_EQ(std::vector(pnTable, pnTable + 4), tables[i]);
+        }
     }
 }
 

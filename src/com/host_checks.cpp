@@ -44,6 +44,9 @@ HRESULT CheckFaces(const FaceEffectSetting& faces) {
 HRESULT CheckLayout(const BufferLayout& buffer) {
     if (buffer.nWidth < 1 || buffer.nHeight < 1) return E_INVALIDARG;
     if (!IsWithin(buffer.ePixelFormat, PF_BGR24, PF_GRAY16)) return E_INVALIDARG;
+    // Pictures in the working space are used as they are, and tables have an entry for each sample.
+    if (buffer.eColorSpace == ROMMRGB_SPACE && !IsWithin(buffer.nChannelBoundary, 1, 65535))
+        return E_INVALIDARG;
     const int64_t nRowBytes = int64_t{buffer.nWidth} * PixelLayoutOf(buffer.ePixelFormat).BytesPerPixel();
     return Require(buffer.nStride >= nRowBytes);
 }

@@ -256,70 +256,39 @@ TEST_F(HostChecks, CountsEndWithTheRecord) {
     constexpr struct {
         TaskID eTaskID;
         int32_t nRoom;
-        int32_t& (*count)(TrTaskInfo&);
-    } kCases[] = {{TASK_TONE_MASK, 46, [](auto& i) -> auto& {return i.toneMaskSetting.nCount;
-}
-}  // namespace
-, {TASK_EXPOSURE_MASK, 46, [](auto& i) -> auto& {return i.toneMaskSetting.nCount;
-}  // namespace pixora
-}
-, {TASK_WHITE_BALANCE_MASK, 46, [](auto& i) -> auto& {return i.whiteBalanceMaskSetting.nCount;
-}
-}
-, {TASK_CLARITY_MASK, 46, [](auto& i) -> auto& {return i.clarityMaskSetting.nCount;
-}
-}
-, {TASK_SATURATION_MASK, 46, [](auto& i) -> auto& {return i.saturationMaskSetting.nCount;
-}
-}
-, {TASK_HSL_COLOR_MASK, 46, [](auto& i) -> auto& {return i.hslColorMaskSetting.nCount;
-}
-}
-, {TASK_NOISE_MASK, 46, [](auto& i) -> auto& {return i.noiseMaskSetting.nCount;
-}
-}
-, {TASK_SHARPNESS_MASK, 46, [](auto& i) -> auto& {return i.sharpnessMaskSetting.nCount;
-}
-}
-, {TASK_COLOR_REPLACE_MASK, 46, [](auto& i) -> auto& {return i.colorReplaceMaskSetting.nCount;
-}
-}
-, {TASK_BW_TINT_MASKS, 46, [](auto& i) -> auto& {return i.bwTintMaskSetting.nCount;
-}
-}
-, {TASK_MEAN_BLUR_MASKS, 46, [](auto& i) -> auto& {return i.meanBlurMaskSetting.nCount;
-}
-}
-, {TASK_LEVEL, 5, [](auto& i) -> auto& {return i.levelSetting.nCount;
-}
-}
-, {TASK_LEVEL_RGB, 5, [](auto& i) -> auto& {return i.levelRGBSetting.nCount;
-}
-}
-, {TASK_TONE_CURVE, 20, [](auto& i) -> auto& {return i.toneCurveSetting.channels[2].nPointCount;
-}
-}
-, {TASK_TONE_CURVE_RGB, 20, [](auto& i) -> auto& {return i.toneCurveRGBSetting.nPointCount;
-}
-}
-,
-}
-;
-for (const auto& c : kCases) {
-    for (const auto& [nSent, nKept] : {std::pair(c.nRoom, c.nRoom),
-                                       {c.nRoom + 1, c.nRoom},
-                                       {INT32_MAX, c.nRoom},
-                                       {-1, 0},
-                                       {INT32_MIN, 0}}) {
-        TrTaskInfo info, answer;
-        info.eTaskID = c.eTaskID;
-        c.count(info) = nSent;
-        EXPECT_EQ(m_pEngine->PushTask(&info), S_OK);
-        EXPECT_EQ(m_pEngine->PopTask(&answer), S_OK);
-        EXPECT_EQ(answer.eTaskID, c.eTaskID);
-        EXPECT_EQ(c.count(answer), nKept) << c.eTaskID << " with " << nSent;
+        int32_t* (*count)(TrTaskInfo&);
+    } kCases[] = {
+        {TASK_TONE_MASK, 46, [](auto& i) { return &i.toneMaskSetting.nCount; }},
+        {TASK_EXPOSURE_MASK, 46, [](auto& i) { return &i.toneMaskSetting.nCount; }},
+        {TASK_WHITE_BALANCE_MASK, 46, [](auto& i) { return &i.whiteBalanceMaskSetting.nCount; }},
+        {TASK_CLARITY_MASK, 46, [](auto& i) { return &i.clarityMaskSetting.nCount; }},
+        {TASK_SATURATION_MASK, 46, [](auto& i) { return &i.saturationMaskSetting.nCount; }},
+        {TASK_HSL_COLOR_MASK, 46, [](auto& i) { return &i.hslColorMaskSetting.nCount; }},
+        {TASK_NOISE_MASK, 46, [](auto& i) { return &i.noiseMaskSetting.nCount; }},
+        {TASK_SHARPNESS_MASK, 46, [](auto& i) { return &i.sharpnessMaskSetting.nCount; }},
+        {TASK_COLOR_REPLACE_MASK, 46, [](auto& i) { return &i.colorReplaceMaskSetting.nCount; }},
+        {TASK_BW_TINT_MASKS, 46, [](auto& i) { return &i.bwTintMaskSetting.nCount; }},
+        {TASK_MEAN_BLUR_MASKS, 46, [](auto& i) { return &i.meanBlurMaskSetting.nCount; }},
+        {TASK_LEVEL, 5, [](auto& i) { return &i.levelSetting.nCount; }},
+        {TASK_LEVEL_RGB, 5, [](auto& i) { return &i.levelRGBSetting.nCount; }},
+        {TASK_TONE_CURVE, 20, [](auto& i) { return &i.toneCurveSetting.channels[2].nPointCount; }},
+        {TASK_TONE_CURVE_RGB, 20, [](auto& i) { return &i.toneCurveRGBSetting.nPointCount; }},
+    };
+    for (const auto& c : kCases) {
+        for (const auto& [nSent, nKept] : {std::pair(c.nRoom, c.nRoom),
+                                           {c.nRoom + 1, c.nRoom},
+                                           {INT32_MAX, c.nRoom},
+                                           {-1, 0},
+                                           {INT32_MIN, 0}}) {
+            TrTaskInfo info, answer;
+            info.eTaskID = c.eTaskID;
+            *c.count(info) = nSent;
+            EXPECT_EQ(m_pEngine->PushTask(&info), S_OK);
+            EXPECT_EQ(m_pEngine->PopTask(&answer), S_OK);
+            EXPECT_EQ(answer.eTaskID, c.eTaskID);
+            EXPECT_EQ(*c.count(answer), nKept) << c.eTaskID << " with " << nSent;
+        }
     }
-}
 }
 
 TEST_F(HostChecks, BadPictures) {
@@ -336,6 +305,8 @@ TEST_F(HostChecks, BadPictures) {
         {E_INVALIDARG, [](auto& r) { r.nStride = -16; }},
         {E_INVALIDARG, [](auto& r) { r.ePixelFormat = static_cast<PixelFormat>(-1); }},
         {E_INVALIDARG, [](auto& r) { r.ePixelFormat = static_cast<PixelFormat>(6); }},
+        {E_INVALIDARG, [](auto& r) { r.eColorSpace = ROMMRGB_SPACE, r.nChannelBoundary = 0; }},
+        {E_INVALIDARG, [](auto& r) { r.eColorSpace = ROMMRGB_SPACE, r.nChannelBoundary = 65536; }},
     };
     uint8_t row[32];
     uint8_t* rows[] = {row, row, row};

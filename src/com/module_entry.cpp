@@ -4,6 +4,7 @@
 #include "com/class_factory.h"
 #include "com/registration.h"
 #include "runtime/check.h"
+#include "runtime/guarded.h"
 
 #define PIXORA_EXPORT [[gnu::visibility("default")]]
 
@@ -29,11 +30,11 @@ PIXORA_EXPORT HRESULT DllCanUnloadNow() {
 }
 
 PIXORA_EXPORT HRESULT DllRegisterServer() {
-    return RegisterServers();
+    return Guarded(RegisterServers);
 }
 
 PIXORA_EXPORT HRESULT DllUnregisterServer() {
-    return UnregisterServers();
+    return Guarded(UnregisterServers);
 }
 
 }  // extern "C"

@@ -14,7 +14,8 @@
 namespace pixora {
 
 const TaskTable& AllTasks() {
-    static const TaskTable table({
+    // Never destroyed: a render may still run while the process ends.
+    static const TaskTable& table = *new TaskTable({
         kOutputTasks,
         kCacheTasks,
         kExposureTasks,

@@ -66,8 +66,11 @@ HRESULT BlockRun::Run(bool bSideBySide) const {
         const BlockRun* run = nullptr;
         int32_t index = 0;
         HRESULT Run() override {
+            DbgLog("[ImageThreadProc] block (%d) start", index);
             Buffers buffers(run->m_plan);
-            return run->RunBlock(index, buffers);
+            const HRESULT hr = run->RunBlock(index, buffers);
+            DbgLog("[ImageThreadProc] block (%d) End", index);
+            return hr;
         }
     };
     std::array<ImageThreadProc, kMaxBlocks> procs;
@@ -130,24 +133,27 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
     size_t first = m_plan.nStartIndex;
     for (size_t i = m_plan.nStartGroup; i < m_plan.groups.size(); ++i, first = 0) {
         const TaskGroup& group = m_plan.groups[i];
-        sourceInfo.rectInput = group.in[index];
-        sourceInfo.rectOutput = group.out[index];
+        const MVRECT& in = sourceInfo.rectInput = group.in[index];
+        const MVRECT& out = sourceInfo.rectOutput = group.out[index];
+        DbgLog("Group(%zu) Start index: (%zu) input: (%d, %d, %d, %d)", i, first, in.left, in.top, in.right,
+               in.bottom);
         const std::span tasks = std::span(group.tasks).subspan(first);
 
-        PixelBuffer input = buffer.Sub(RelativeTo(group.in[index], rect));
+        PixelBuffer input = buffer.Sub(RelativeTo(in, rect));
         if (group.bInPlace) {
             CHECK_HR(m_runner.m_fnProcess(tasks, sourceInfo, input, input));
             buffer = input;
         } else {
             PixelBuffer output = input;
-            CHECK_HR(buffers.Next(group.out[index], output));
+            CHECK_HR(buffers.Next(out, output));
             CHECK_HR(m_runner.m_fnProcess(tasks, sourceInfo, input, output));
             output.nColorDepth = input.nColorDepth;
             output.nChannelBoundary = input.nChannelBoundary;
             output.eColorSpace = input.eColorSpace;
             buffer = output;
         }
-        rect = group.out[index];
+        rect = out;
+        DbgLog("Group(%zu) End output: (%d, %d, %d, %d)", i, out.left, out.top, out.right, out.bottom);
     }
     return S_OK;
 }
@@ -164,8 +170,7 @@ HRESULT BlockRun::m_fnWriteBlockOutput(const MVRECT& block, const PixelBuffer& b
         return S_OK;
     }
     PixelBuffer input = buffer;
-    const PlannedTask task{view, m_plan.outputProcessor};
-    return m_runner.m_fnProcess({&task, 1}, m_sourceInfo, input, input);
+    return m_runner.RunTask({view, m_plan.outputProcessor}, m_sourceInfo, input, input);
 }
 
 }  // namespace pixora

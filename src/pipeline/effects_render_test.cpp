@@ -249,6 +249,24 @@ TEST(EffectsRender, CropsAsIfTheWholePhotoHadBeenRendered) {
     }
 }
 
+// The host counts in pixels of its large picture. Rounding brings the crop one pixel past the border.
+TEST(EffectsRender, CropOfASmallerBuffer) {
+    Studio studio(Photo().Rows(), kInitialProperties, {kCropRotateTasks});
+    EXPECT_EQ(S_OK, studio.Master().RegisterRatio(1, 0.5f, Photo().Rows()));
+    const auto crop = std::make_shared<CCropRotateSetting>();
+    static_cast<CropRegion&>(*crop) = {0, 1, 0, 2 * kWidth - 1, 2 * kHeight - 1};
+    HostPicture output(kWidth, kHeight, PF_BGRA32, SRGB_SPACE), expected = output;
+    studio.Master().GetImage(1)->PushTasks({crop, std::make_shared<COutputBufferSetting>(output.Output())},
+                                           {});
+    EXPECT_EQ(S_OK, studio.Master().RunAllTask(1, {}));
+    expected.Paste(Photo(), {1, 0, kWidth, kHeight});
+    for (int32_t y = 0; y < kHeight; ++y) {
+        uint8_t* const last = expected.Rows().Row(y) + (kWidth - 1) * 4;
+        std::copy_n(last - 4, 4, last);
+    }
+    EXPECT_TRUE(output == expected);
+}
+
 TEST(EffectsRender, WhiteBalanceAndSaturation) {
     const auto makeLight = [](int32_t nTemperature, int32_t nTint) {
         const auto light = std::make_shared<CWhiteBalanceSetting>();
@@ -277,7 +295,7 @@ TEST(EffectsRender, WhiteBalanceAndSaturation) {
     studio.Push(unknown);
     const HostPicture output(kWidth, kHeight, PF_BGRA32, SRGB_SPACE);
     const HostPicture untouched = output;
-    EXPECT_TRUE(FAILED(studio.Render(output)));
+    EXPECT_EQ(E_INVALIDARG, studio.Render(output));
     EXPECT_TRUE(output == untouched);
 }
 

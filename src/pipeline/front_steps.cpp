@@ -21,7 +21,7 @@ HRESULT RunWithoutPixels(const FrontCall& call) {
     buffer.nHeight = source.nHeight;
     buffer.nStride = source.nStride / 2;
     buffer.eColorSpace = source.eColorSpace;
-    return call.runner.m_fnProcess({&call.task, 1}, call.sourceInfo, buffer, buffer);
+    return call.runner.RunTask(call.task, call.sourceInfo, buffer, buffer);
 }
 
 struct FrontStep {

@@ -149,12 +149,12 @@ HRESULT CImage::RunAllTask(const ROI& region, const PrepareRun& prepareRun) {
             }
         });
     };
-    const StepTime time(PERFORMANCE_RUN, "Run All Task");
     const RenderPlanner planner(
         {m_SourceInfo, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock});
     RenderPlan plan;
     HRESULT hr = guarded([&] { return planner.Plan(region, m_ptrTaskInfos, plan); });
     if (!FAILED(hr)) {
+        const StepTime time(PERFORMANCE_RUN, "Run All Task");
         hr = guarded([&] { return Run(planner, plan, prepareRun); });
         std::erase_if(m_ptrTaskInfos, [](const auto& task) { return IsOneShot(*task); });
     }
@@ -172,7 +172,13 @@ HRESULT CImage::Run(const RenderPlanner& planner, RenderPlan& plan, const Prepar
             return RunFrontSteps(plan, m_SourceInfo, runner, m_nPropertyValues[RUN_VIDEO_MODE]);
         }));
     }
-    CHECK_HR(m_fnGenerateEffectData(plan.blockTasks));
+    HRESULT hrMissing = S_OK;
+    CHECK_HR(m_fnGenerateEffectData(plan.blockTasks, hrMissing));
+    const HRESULT hr = MakePicture(plan, runner);
+    return FAILED(hr) && FAILED(hrMissing) ? hrMissing : hr;  // the first failure
+}
+
+HRESULT CImage::MakePicture(const RenderPlan& plan, const TaskRunner& runner) {
     const HostRows output = OutputRows(plan.output);
     if (plan.finish.empty()) {
         if (plan.blockTasks.empty() && !output.HasSamples()) return S_OK;
@@ -212,7 +218,8 @@ void CImage::UpdateConditions(const TaskList& tasks) {
     m_DataCacheManager.ForgetRuns();
 }
 
-HRESULT CImage::m_fnGenerateEffectData(const TaskList& tasks) {
+// A task whose data cannot be made goes on without, and most tasks then fail. hrMissing says why.
+HRESULT CImage::m_fnGenerateEffectData(const TaskList& tasks, HRESULT& hrMissing) {
     for (const auto& task : tasks) {
         if (task->eCategory != CATEGORY_EFFECT && task->eCategory != CATEGORY_MASK_ARRAY) continue;
         const bool bForce = m_nPropertyValues[RUN_FORCE_REGEN_EFFECT_DATA];
@@ -220,6 +227,7 @@ HRESULT CImage::m_fnGenerateEffectData(const TaskList& tasks) {
         const StepTime time(PERFORMANCE_EFFECT_DATA, "(GE) ", task->eTaskID);
         const HRESULT hr = m_EffectDataPool.Generate(task, *m_factory.GetTaskProcesor(*task), m_SourceInfo);
         if (hr == E_OUTOFMEMORY || hr == E_POINTER) return hr;
+        if (FAILED(hr) && hr != E_NOTIMPL && !FAILED(hrMissing)) hrMissing = hr;
     }
     return S_OK;
 }
@@ -259,7 +267,7 @@ HRESULT CImage::m_fnProcessTail(const RenderPlan& plan, const TaskRunner& runner
         if (!plan.histogram.processor) return S_OK;
         OwnedPixelBuffer buffer;
         CHECK_HR(CBufferControl::m_fnPreProcessInputBuffer(result, buffer, true));
-        return runner.m_fnProcess({&plan.histogram, 1}, m_SourceInfo, buffer, buffer);
+        return runner.RunTask(plan.histogram, m_SourceInfo, buffer, buffer);
     });
 }
 

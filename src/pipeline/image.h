@@ -72,7 +72,8 @@ private:
     HRESULT Run(const RenderPlanner& planner, RenderPlan& plan, const PrepareRun& prepareRun);
     TaskList GetInfoTasks() const;
     void UpdateConditions(const TaskList& tasks);
-    HRESULT m_fnGenerateEffectData(const TaskList& tasks);
+    HRESULT m_fnGenerateEffectData(const TaskList& tasks, HRESULT& hrMissing);
+    HRESULT MakePicture(const RenderPlan& plan, const TaskRunner& runner);
     HRESULT m_fnProcessBlock(const RenderPlan& plan, const TaskRunner& runner,
                              const COutputBufferSetting& output);
     HRESULT m_fnProcessTail(const RenderPlan& plan, const TaskRunner& runner, const HostRows& rendered);

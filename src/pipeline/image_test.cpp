@@ -4,6 +4,7 @@
 
 #include "pipeline/pipeline_testing.h"
 #include "platform/clock.h"
+#include "runtime/configuration.h"
 
 namespace pixora {
 namespace {
@@ -78,6 +79,21 @@ TEST(Render, OpaqueStaysOpaque) {
     srgb.Rows().Row(2)[4 * 3 + 3] = 255;
     EXPECT_EQ(S_OK, Studio(srgb.Rows()).Render(output));
     EXPECT_EQ(65535, reinterpret_cast<uint16_t*>(output.Rows().Row(2))[4 * 3 + 3]);
+}
+
+// Without the wide working space tasks have 8-bit colours.
+TEST(Render, AlphaKeepsItsHighByteInTheNarrowSpace) {
+    HostPicture romm(5, 5, PF_BGRA64, ROMMRGB_SPACE, false, 1);
+    HostPicture narrow(5, 5, PF_BGRA32, SRGB_SPACE), wide(5, 5, PF_BGRA64, SRGB64_SPACE);
+    Studio studio(romm.Rows());
+    studio.Push(MakeMean(kInPlace3, 0));
+    s_lEnableProPhotoRGB = 0;
+    EXPECT_EQ(S_OK, studio.Render(narrow));
+    EXPECT_EQ(S_OK, studio.Render(wide));
+    s_lEnableProPhotoRGB = 1;
+    const uint16_t alpha = reinterpret_cast<uint16_t*>(romm.Rows().Row(2))[4 * 3 + 3];
+    EXPECT_EQ(alpha >> 8, narrow.Rows().Row(2)[4 * 3 + 3]);
+    EXPECT_EQ(alpha, reinterpret_cast<uint16_t*>(wide.Rows().Row(2))[4 * 3 + 3]);
 }
 
 TEST(Render, SameBytesHoweverItIsCut) {
@@ -162,6 +178,7 @@ TEST(Render, RefusesBadCalls) {
         {{}, [](auto& o) { --o.nWidth; }},
         {{}, [](auto& o) { --o.nHeight; }},
         {{}, [](auto& o) { o.nStride = kWidth * 4 - 1; }},
+        {{}, [](auto& o) { std::tie(o.nStride, o.ePixelFormat) = std::tuple(kWidth * 8 + 1, PF_BGRA64); }},
         {{}, [](auto& o) { o.ppBuffer[kHeight - 1] = nullptr; }},
         {{}, [](auto& o) { o.ePixelFormat = PF_BGR48; }, E_NOTIMPL},
     };
@@ -174,6 +191,10 @@ TEST(Render, RefusesBadCalls) {
         EXPECT_EQ(2u, studio.Tasks().size());
     }
     EXPECT_EQ(E_INVALIDARG, studio.Master().RunAllTask(1, {}));
+    PropertyBlock properties = kInitialProperties;
+    properties[RUN_OPENCL] = 1;
+    studio.Master().ApplyProperty(properties);
+    EXPECT_EQ(PIXORA_E_OPENCL, studio.Master().RunAllTask(0, {5, 0, 0, 0, 0}));
     EXPECT_EQ(S_OK, studio.Render(output));
     EXPECT_EQ(1u, studio.Tasks().size());
 

@@ -170,6 +170,9 @@ class MeanTask final : public CBaseTaskProcessor {
 public:
     MeanTask() : CBaseTaskProcessor(kGlobalTask) {}
     bool IsInPlace() const override { return kInPlace; }
+    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
+        return a.IsEqual(&b);
+    }
     int32_t m_fnGetOverlapSize(const SourceInfo&, const CBaseTaskInfo& task) const override {
         return Cast(task).nRadius;
     }

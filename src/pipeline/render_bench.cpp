@@ -28,6 +28,9 @@ class TableTask final : public CBaseTaskProcessor {
 public:
     TableTask() : CBaseTaskProcessor(kGlobalTask) {}
     bool IsInPlace() const override { return true; }
+    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
+        return a.IsEqual(&b);
+    }
 
 private:
     HRESULT m_fnProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&,

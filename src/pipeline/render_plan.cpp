@@ -50,12 +50,11 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
     ROI roi = region;
     CHECK_HR(m_fnCheckROIValid(roi));
     CHECK_HR(m_fnUpdateInfo(roi, tasks));
-    CHECK_HR(m_fnComputeSourceROI(roi, plan.rectSource));
+    const bool bCrop = HasTaskId(tasks, TASK_CROP_ROTATE);
+    CHECK_HR(m_fnComputeSourceROI(roi, bCrop, plan.rectSource));
 
     // A turned crop also reads the pixels around its corners.
-    std::shared_ptr<CBaseTaskInfo> crop;
-    if (std::fmod(roi.angle, 360.0f) != 0 && SUCCEEDED(FindTaskById(TASK_CROP_ROTATE, tasks, crop)))
-        plan.rectSource = Grow(plan.rectSource, 2);
+    if (bCrop && std::fmod(roi.angle, 360.0f) != 0) plan.rectSource = Grow(plan.rectSource, 2);
 
     m_fnPruneTaskList(tasks);
     plan.rectFront = m_fnExtendSourceRect(tasks, plan.rectSource);
@@ -108,7 +107,7 @@ HRESULT RenderPlanner::m_fnUpdateInfo(ROI& region, TaskList& tasks) const {
     const ROI cut{crop.nLeft, crop.nTop, crop.nWidth, crop.nHeight, crop.fAngle};
     if (cut.width < 1 || cut.height < 1 || !std::isfinite(cut.angle)) return E_INVALIDARG;
     MVRECT box;
-    CHECK_HR(m_fnComputeSourceROI(cut, box));
+    CHECK_HR(m_fnComputeSourceROI(cut, true, box));
     if (!bHistogram) region = cut;
     return S_OK;
 }
@@ -148,7 +147,7 @@ void RenderPlanner::m_fnSplitTaskList(const TaskList& tasks, RenderPlan& plan, T
 }
 
 // The box around the region, which is turned about its top left corner.
-HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, MVRECT& rect) const {
+HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, bool bCrop, MVRECT& rect) const {
     if (IsWhole(region)) {
         rect = m_picture;
         return rect.IsEmpty() ? E_INVALIDARG : S_OK;
@@ -178,9 +177,13 @@ HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, MVRECT& rect) con
         }
     }
     int64_t right = left + width, bottom = top + height;
-    if (angle > 0.0f) {  // what the rounding put outside
+    // What rounding put outside: that of the corners here, and that of a crop in a smaller buffer. The crop
+    // repeats the last pixels there.
+    if (angle > 0.0f) {
         if (left == -1) left = 0;
         if (top == -1) top = 0;
+    }
+    if (angle > 0.0f || bCrop) {
         if (right == m_picture.right + 1) right = m_picture.right;
         if (bottom == m_picture.bottom + 1) bottom = m_picture.bottom;
     }
@@ -223,8 +226,12 @@ HRESULT RenderPlanner::PlanFinish(const ROI& region, const TaskList& tail, Rende
         if (!processor) return E_FAIL;
         if (task->eTaskID == TASK_POST_VIGNETTE) {
             if (part.rect.right > part.nWidth || part.rect.bottom > part.nHeight) {
-                DbgLog("[PostCropVignette][ROI] error! MVRECT in crop-rotate (l,t,r,b) = (%d, %d, %d, %d)",
-                       part.rect.left, part.rect.top, part.rect.right, part.rect.bottom);
+                const auto& crop = static_cast<const CBaseCropSetting&>(*plan.finish.back().setting);
+                DbgLog(
+                    "[PostCropVignette][ROI] error! MVRECT in crop-rotate (l,t,r,b) = (%d, %d, %d, %d) "
+                    "crop-rotate setting (l,t,w,h,angle) = (%d, %d, %d, %d, %f)",
+                    part.rect.left, part.rect.top, part.rect.right, part.rect.bottom, crop.nLeft, crop.nTop,
+                    crop.nWidth, crop.nHeight, crop.fAngle);
                 return E_INVALIDARG;
             }
             plan.finish.push_back({task, processor, part});
@@ -266,7 +273,14 @@ HRESULT RenderPlanner::CheckOutput(const RenderPlan& plan) const {
     const bool bFits = plan.finish.empty()
                            ? output.nWidth >= result.Width() && output.nHeight >= result.Height()
                            : output.nWidth == result.Width() && output.nHeight == result.Height();
-    if (!bFits || output.nStride < rowBytes) return E_INVALIDARG;
+    if (!bFits && !plan.finish.empty() && plan.finish.back().setting->eTaskID == TASK_POST_VIGNETTE) {
+        DbgLog(
+            "[PostCropVignette] output buffer mismatch error! post-vignette setting (l,t,r,b) = "
+            "(%d, %d, %d, %d) output buffer setting (w,h) = (%d, %d)",
+            result.left, result.top, result.right, result.bottom, output.nWidth, output.nHeight);
+    }
+    const bool bWholeSamples = output.nStride % PixelLayoutOf(format).nSampleBytes == 0;
+    if (!bFits || output.nStride < rowBytes || !bWholeSamples) return E_INVALIDARG;
     const auto isNull = [](const uint8_t* row) { return !row; };
     return output.ppBuffer && std::any_of(output.ppBuffer, output.ppBuffer + output.nHeight, isNull)
                ? E_INVALIDARG
@@ -343,6 +357,8 @@ void RenderPlanner::StartFromSnapshot(size_t start, RenderPlan& plan) const {
     plan.snapshot = plan.groups[group].out;
     plan.nStartGroup = bWithin ? group : group + 1;
     plan.nStartIndex = bWithin ? start : 0;
+    DbgLog("[m_fnGetStartIndexFromGroup] start index: (%zu) from group: (%zu)", plan.nStartIndex,
+           plan.nStartGroup);
 }
 
 void RenderPlanner::m_fnPrepareTaskGroup(RenderPlan& plan) const {

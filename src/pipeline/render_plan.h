@@ -83,7 +83,7 @@ private:
     HRESULT m_fnUpdateInfo(ROI& region, TaskList& tasks) const;
     void m_fnPruneTaskList(TaskList& tasks) const;
     void m_fnSplitTaskList(const TaskList& tasks, RenderPlan& plan, TaskList& tail) const;
-    HRESULT m_fnComputeSourceROI(const ROI& region, MVRECT& rect) const;
+    HRESULT m_fnComputeSourceROI(const ROI& region, bool bCrop, MVRECT& rect) const;
     MVRECT m_fnExtendSourceRect(const TaskList& tasks, MVRECT rect) const;
     HRESULT PlanFinish(const ROI& region, const TaskList& tail, RenderPlan& plan) const;
     HRESULT CheckOutput(const RenderPlan& plan) const;

@@ -6,9 +6,41 @@
 #include "effects/detail/noise.h"
 #include "effects/detail/sharpness.h"
 #include "effects/light/light.h"
+#include "masks/sharpness_mask.h"
+#include "retouch/object.h"
+#include "retouch/red_eye.h"
+#include "retouch/spot.h"
+#include "runtime/saturate.h"
 
 namespace pixora {
 namespace {
+
+// To the nearest pixel.
+template <class... Value>
+void ScalePixels(float fScale, Value&... values) {
+    ((values = SaturatingCast<int32_t>(static_cast<float>(values) / fScale + 0.5)), ...);
+}
+
+// What was there keeps at least a pixel.
+void ScaleCrop(CropRegion& crop, float fScale) {
+    ScalePixels(fScale, crop.nLeft, crop.nTop, crop.nWidth, crop.nHeight);
+    if (crop.nWidth == 0) crop.nWidth = 1;
+    if (crop.nHeight == 0) crop.nHeight = 1;
+}
+
+void ScaleSpot(CSpotRemoveSetting& spot, float fScale) {
+    ScalePixels(fScale, spot.nSrcX, spot.nSrcY, spot.nDstX, spot.nDstY, spot.nRadius, spot.nFeather);
+    spot.nRadius = std::max(spot.nRadius, 1);
+}
+
+void ScaleObject(TrObjectInfo& object, float fScale) {
+    ScalePixels(fScale, object.nSelectX, object.nSelectY, object.nShiftX, object.nShiftY);
+    for (int32_t* pSize :
+         {&object.nSelectWidth, &object.nSelectHeight, &object.nShiftWidth, &object.nShiftHeight}) {
+        ScalePixels(fScale, *pSize);
+        *pSize = std::max(*pSize, 1);
+    }
+}
 
 constexpr float kSmallestRadius = 1.6f;
 
@@ -38,6 +70,27 @@ void ScaleTaskInfo(CBaseTaskInfo& task, float fScale) {
             setting.fInfoRadius = ScaleRadius(setting.fInfoRadius, fScale);
             break;
         }
+        case TASK_SHARPNESS_MASK:
+            for (auto& entry : static_cast<CMaskSharpnessSettingArray&>(task).vecMaskSetting) {
+                entry.fRadius = std::max(kSmallestRadius, entry.fRadius / fScale);
+            }
+            break;
+        case TASK_CROP_ROTATE:
+            ScaleCrop(static_cast<CBaseCropSetting&>(task), fScale);
+            break;
+        case TASK_RED_EYE_RECOVERY: {
+            auto& eye = static_cast<CRedEyeRecoverySetting&>(task);
+            ScalePixels(fScale, eye.nCx, eye.nCy, eye.nMajor, eye.nMinor, eye.nOutMajor, eye.nOutMinor);
+            break;
+        }
+        case TASK_GENERATE_SPOT:
+            for (auto& spot : static_cast<CSpotGenerateSetting&>(task).vecSpotSetting)
+                ScaleSpot(spot, fScale);
+            break;
+        case TASK_GENERATE_OBJECT:
+            for (auto& object : static_cast<CObjectGenerateSetting&>(task).vecMaskSetting)
+                ScaleObject(object, fScale);
+            break;
         case TASK_NOISE:
         case TASK_NOISE_INFO:
             static_cast<CNoiseSetting&>(task).resize_ratio = 1 / fScale;

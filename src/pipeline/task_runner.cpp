@@ -13,7 +13,6 @@ HRESULT TaskRunner::m_fnProcess(std::span<const PlannedTask> tasks, const Source
                                 PixelBuffer& input, PixelBuffer& output) const {
     const StepTime time(PERFORMANCE_TASK_5, "Total");
     for (size_t i = 0; i < tasks.size(); ++i) {
-        if (m_bCancelled) return E_FAIL;
         if (s_lEnableDebugImage) {
             char number[24];
             std::snprintf(number, sizeof(number), "%03zu_", i);
@@ -29,6 +28,7 @@ HRESULT TaskRunner::m_fnProcess(std::span<const PlannedTask> tasks, const Source
 
 HRESULT TaskRunner::RunTask(const PlannedTask& task, const SourceInfo& sourceInfo, PixelBuffer& input,
                             PixelBuffer& output) const {
+    if (m_bCancelled) return E_FAIL;
     const double start = platform::Seconds();
     double engineSeconds = 0;
     const CBaseTaskInfo& setting = *task.setting;

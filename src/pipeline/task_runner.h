@@ -15,15 +15,16 @@ public:
     TaskRunner(const CEffectDataContainer& pool, const std::atomic<bool>& bCancelled)
         : m_pool(pool), m_bCancelled(bCancelled) {}
 
-    // All tasks on the whole input, until one fails or the render is cancelled. Tasks in place take the same
-    // buffer twice.
+    // A task on the whole input; one in place takes the same buffer twice. E_FAIL once the render is
+    // cancelled.
+    HRESULT RunTask(const PlannedTask& task, const SourceInfo& sourceInfo, PixelBuffer& input,
+                    PixelBuffer& output) const;
+
+    // The tasks of a group, until one fails. Their pictures are among the debug images.
     HRESULT m_fnProcess(std::span<const PlannedTask> tasks, const SourceInfo& sourceInfo, PixelBuffer& input,
                         PixelBuffer& output) const;
 
 private:
-    HRESULT RunTask(const PlannedTask& task, const SourceInfo& sourceInfo, PixelBuffer& input,
-                    PixelBuffer& output) const;
-
     const CEffectDataContainer& m_pool;
     const std::atomic<bool>& m_bCancelled;
 };

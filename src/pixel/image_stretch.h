@@ -17,7 +17,8 @@ enum StretchMode : int32_t {
 };
 
 // Resizes a picture or mask to the size of the destination, which the caller allocates in the source's pixel
-// format. Pixel centres keep their place and the edge repeats; unknown modes are linear.
+// format. Only samples are written: the colour space of the result is for the caller to note. Pixel centres
+// keep their place and the edge repeats; unknown modes are linear.
 //
 // E_FAIL for an empty source or destination, E_INVALIDARG for formats of three channels.
 class CImageStretch {

@@ -1,5 +1,6 @@
 // Row maths of a Gaussian blur, the same along rows and across them.
 
+// Not inlined, because the blur would take three times as long.
 template <class Sample>
 [[gnu::noinline]] void AddPair(float* sums, const Sample* before, const Sample* after, float weight,
                                int32_t count) {

@@ -32,6 +32,7 @@ bool StartThread(std::thread& thread, std::function<void()> work) {
     if (s_bRefuse.load(std::memory_order_relaxed)) return false;
     try {
         thread = std::thread(std::move(work));
+        RestoreAffinity(thread, ProcessAffinity());
         return true;
     } catch (const std::exception&) {  // no thread left, or no memory for it
         return false;

@@ -12,7 +12,8 @@ namespace pixora::platform {
 // Processors this process may use, at least 1.
 int32_t ProcessorCount();
 
-// Starts a thread, or leaves `thread` without one and answers false when the system refuses.
+// Starts a thread, or leaves `thread` without one and answers false when the system refuses. It may use all
+// processors of the process, whatever the starting thread is tied to.
 bool StartThread(std::thread& thread, std::function<void()> work);
 
 // For tests: while on, StartThread answers false.

@@ -28,7 +28,8 @@ private:
 // Any value but 0 makes renders dump their buffers.
 inline std::atomic<int32_t> s_lEnableDebugImage{0};
 
-// The folder of the dumps; empty: that of the engine's module.
-inline CSharedPath s_wszDebugImagePath;
+// The folder of the dumps; empty: that of the engine's module. Never destroyed: a render may still run while
+// the process ends.
+inline CSharedPath& s_wszDebugImagePath = *new CSharedPath;
 
 }  // namespace pixora

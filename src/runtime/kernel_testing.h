@@ -128,6 +128,13 @@ inline void UseWorkers(int32_t count) {
     pool->SetMaxCount(count);
 }
 
+// How many processors the calling thread may run on.
+inline int32_t UsableProcessors() {
+    cpu_set_t allowed;
+    sched_getaffinity(0, sizeof(allowed), &allowed);
+    return CPU_COUNT(&allowed);
+}
+
 // One processor as an affinity mask, of those that the process may use or of the others; 0 without one.
 inline uint32_t OneProcessor(bool usable) {
     cpu_set_t allowed;
@@ -145,7 +152,9 @@ template <class F>
 void ExpectSameInEveryWay(F run) {
     const SwitchesRestored restored;
     const auto expected = run();
-    if constexpr (std::is_same_v<decltype(expected), const bool>) EXPECT_TRUE(expected);
+    if constexpr (std::is_same_v<decltype(expected), const bool>) {
+        EXPECT_TRUE(expected);
+    }
     for (const InstructionSet set : AvailableInstructionSets()) {
         UseInstructionSet(set);
         for (const int32_t workers : {1, 3, 8}) {

@@ -1,8 +1,12 @@
 #include "runtime/object_holder.h"
 
 #include <atomic>
+#include <type_traits>
 
 namespace pixora {
+
+static_assert(std::is_trivially_destructible_v<ObjectHolder<int>>, "threads use holders until the very end");
+
 namespace {
 
 ThreadKey NewThreadKey() {

@@ -134,13 +134,14 @@ private:
         std::vector<std::pair<Owner, Instance>> owned;
         std::vector<std::pair<ThreadKey, Owner>> bindings;
     };
-    // Never destroyed: a thread may still ask while the process exits.
-    union Lasting {
-        constexpr Lasting() : tables{} {}
-        ~Lasting() {}
-        Tables* operator->() { return &tables; }
-        Tables& operator*() { return tables; }
-        Tables tables;
+    // Made on first use and never destroyed: a thread may still ask while the process exits.
+    struct Lasting {
+        Tables& operator*() {
+            if (!pTables) pTables = new Tables;
+            return *pTables;
+        }
+        Tables* operator->() { return &**this; }
+        Tables* pTables = nullptr;
     };
 
     template <class Pairs, class Key>

@@ -92,21 +92,16 @@ TEST(ObserverThread, TriesAgainAfterARefusedThread) {
 }
 
 TEST(ObserverThread, AffinityFollowsTheMaskAndComesBack) {
-    const auto processors = [] {
-        cpu_set_t allowed;
-        sched_getaffinity(0, sizeof(allowed), &allowed);
-        return CPU_COUNT(&allowed);
-    };
     const uint32_t mask = testing::OneProcessor(true);
     CObservorThread thread;
     EXPECT_EQ(S_OK, thread.SetAffinityMask(mask)) << "no thread yet";
-    const auto count = [&] { return Push(thread, processors)->Wait(); };
-    EXPECT_EQ(processors(), count());
+    const auto count = [&] { return Push(thread, testing::UsableProcessors)->Wait(); };
+    EXPECT_EQ(testing::UsableProcessors(), count());
     EXPECT_EQ(S_OK, thread.SetAffinityMask(mask));
     EXPECT_EQ(E_INVALIDARG, thread.SetAffinityMask(0));
     EXPECT_EQ(1, count());
     thread.ResetAffinity();
-    EXPECT_EQ(processors(), count());
+    EXPECT_EQ(testing::UsableProcessors(), count());
 }
 
 TEST(ObserverThread, EndsAtAnyMomentAndLeavesNobodyWaiting) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <numeric>
 #include <random>
@@ -135,6 +136,17 @@ TEST(ThreadPool, CanGoAtAnyMoment) {
     }
 }
 
+// Of eight parts, those that may run on another number of processors.
+int PartsWithOtherThan(int32_t processors, CThreadPool& pool) {
+    std::atomic<int> others{0};
+    pool.Run(8, [&](int32_t) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));  // so that the workers get their share
+        if (testing::UsableProcessors() != processors) ++others;
+        return S_OK;
+    });
+    return others;
+}
+
 TEST(ThreadPool, CountAndAffinityRefuseWhatTheMachineLacks) {
     CThreadPool pool;
     const int32_t count = pool.WorkerCount();
@@ -152,25 +164,13 @@ TEST(ThreadPool, CountAndAffinityRefuseWhatTheMachineLacks) {
         EXPECT_EQ(E_INVALIDARG, pool.SetAffinityMask(mask | missing));
     }
     ASSERT_EQ(S_OK, pool.SetAffinityMask(mask));
-    const auto self = std::this_thread::get_id();
-    std::atomic<int> wrong{0};
-    const auto check = [&](int32_t) {
-        cpu_set_t allowed;
-        sched_getaffinity(0, sizeof(allowed), &allowed);
-        if (std::this_thread::get_id() == self || CPU_COUNT(&allowed) != 1) ++wrong;
-        return S_OK;
-    };
-    EXPECT_EQ(S_OK, pool.Run(8, check));
-    EXPECT_EQ(0, wrong) << "the mask ties all parts to the workers";
+    EXPECT_EQ(0, PartsWithOtherThan(1, pool)) << "the mask ties all parts to the workers";
+    // As the kernels of a block do, which runs on a worker.
+    CThreadPool startedByWorker;
+    pool.Run(1, [&](int32_t) { return startedByWorker.Run(8, [](int32_t) { return S_OK; }); });
     pool.ResetAffinity();
-    std::atomic<int> narrow{0};
-    EXPECT_EQ(S_OK, pool.Run(8, [&](int32_t) {
-        cpu_set_t allowed;
-        sched_getaffinity(0, sizeof(allowed), &allowed);
-        if (CPU_COUNT(&allowed) != count) ++narrow;
-        return S_OK;
-    }));
-    EXPECT_EQ(0, narrow);
+    EXPECT_EQ(0, PartsWithOtherThan(count, pool));
+    EXPECT_EQ(0, PartsWithOtherThan(count, startedByWorker)) << "inherited a mask that is gone";
 }
 
 }  // namespace

@@ -48,6 +48,10 @@ TEST(Adjuster, TablesAreCopiedComposedAndReset) {
     EXPECT_EQ(kBoundary, boundary);
 
     EXPECT_EQ(S_OK, merged.SetBoundary(255));
+    Entries few(256);
+    const CBasicAdjuster foreign(few.data(), 256, 0, RGB_STRATEGY);
+    EXPECT_EQ(S_OK, merged.AddAdjuster(&foreign, true));
+    EXPECT_EQ(255u, merged.Table()[0]) << "its old entry lies beyond the other table";
     EXPECT_EQ(S_OK, merged.ResetMappingTable());
     EXPECT_EQ(S_OK, merged.SetBoundary(kBoundary));
     EXPECT_EQ((Entries{255, 65407}), (Entries{merged.Table()[255], merged.Table()[256]}));
@@ -74,6 +78,11 @@ TEST(Adjuster, DrawsCurvesOverOwnAndForeignTables) {
     EXPECT_EQ(20u, table[20]);
     EXPECT_EQ(S_OK, foreign.SetCurvePoints({0, 32640}, {100, 9000}));
     EXPECT_EQ((Entries{100, 9000, 7}), (Entries{table[0], table[32640], table[32641]}));
+    foreign.UpdateMappingStrategy();
+    uint16_t pixel[] = {0, 32640, 65535, 5};
+    const PixelBuffer buffer{.pBuffer = pixel, .nWidth = 1, .nHeight = 1, .nStride = 4};
+    EXPECT_EQ(S_OK, foreign.ApplyMapping(buffer, buffer));
+    EXPECT_EQ((std::vector<uint16_t>{100, 9000, 9000, 5}), std::vector(pixel, pixel + 4));
     std::vector<int32_t> x, y;
     EXPECT_EQ(S_OK, foreign.GetCurvePoints(x, y));
     EXPECT_EQ((std::vector<int32_t>{100, 9000}), y);

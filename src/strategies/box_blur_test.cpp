@@ -106,7 +106,6 @@ void ExpectExact(const Operation<T>& operation, int32_t width, int32_t height, i
             g_nSIMDLevel = 0;
         return Blurred(operation, source, r) == expected;
     });
-    EXPECT_TRUE(Blurred(operation, source, r) == expected);
 }
 
 TEST(BoxBlur, EqualsBruteForceInEveryWay) {

@@ -149,7 +149,6 @@ TEST(GaussianBlur, IntegerWeightsRoundInBothPasses) {
     }
     testing::ExpectSameInEveryWay(
         [&] { return Blurred<uint16_t, CGaussianBlurStrategy>(source, 2) == expected; });
-    EXPECT_TRUE((Blurred<uint16_t, CGaussianBlurStrategy>(source, 2) == expected));
     EXPECT_TRUE((Blurred<int32_t, CGaussianBlurStrategy>(source, 2) == tenfold));
 
     // The weights of these radii sum up to more than their share.

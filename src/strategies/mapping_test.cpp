@@ -423,7 +423,12 @@ TEST_F(Detail, IdentityKeepsGreyWithinTheTablesRounding) {
               std::vector(pixels, pixels + 16));
 }
 
-TEST_F(Detail, RefusesLongTables) {
+TEST_F(Detail, RefusesLongTablesAndSmallGradients) {
+    SetTable(adjuster, kIdentity);
+    GuardedPlane<uint16_t> picture(9, 9);
+    const PixelBuffer whole = BufferOf(picture.View()), small = BufferOf(gradient.View()).Sub({0, 0, 9, 8});
+    EXPECT_EQ(E_INVALIDARG, adjuster.ApplyMappingWithGradient(whole, whole, 1, small));
+    EXPECT_EQ(E_POINTER, adjuster.ApplyMappingWithGradient(whole, whole, 1, {}));
     const Entries longer(65537, 1);
     EXPECT_EQ(E_INVALIDARG, adjuster.SetSatMappingTable(longer.data(), 65537));
     EXPECT_EQ(E_INVALIDARG, adjuster.SetSatWeightingTable(longer.data(), 65537));

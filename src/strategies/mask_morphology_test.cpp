@@ -72,9 +72,6 @@ TEST(MaskMorphology, EqualsBruteForceInEveryWay) {
                 EXPECT_EQ(S_OK, Morph(inPlace.View(), inPlace.View(), radius, c.rect));
                 return result == expected && inPlace == expected;
             });
-            auto result = source;
-            EXPECT_EQ(S_OK, Morph(std::as_const(source).View(), result.View(), radius, c.rect));
-            EXPECT_TRUE(result == expected);
         }
     }
 }

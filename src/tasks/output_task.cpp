@@ -20,7 +20,8 @@ HostRows OutputRows(const COutputBufferSetting& setting) {
 HRESULT CGetOutputBuffer::m_fnProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&,
                                           const PixelBuffer& input, PixelBuffer&) const {
     const HostRows output = OutputRows(static_cast<const COutputBufferSetting&>(task));
-    if (input.eColorSpace == output.eColorSpace) return WriteHostRows(input, output);
+    const bool b8Bits = output.eColorSpace == SRGB_SPACE;
+    if (input.eColorSpace == output.eColorSpace && !b8Bits) return WriteHostRows(input, output);
     if (input.eColorSpace == ROMMRGB_SPACE) {
         const HRESULT hr = g_ROMMRGBColorContext.WriteProPhotoRGBToHostRows(input, output);
         if (hr != E_NOTIMPL) return hr;
@@ -28,6 +29,10 @@ HRESULT CGetOutputBuffer::m_fnProcessTask(const SourceInfo&, const CBaseTaskInfo
     OwnedPixelBuffer converted;
     CHECK_HR(CopyPixelBuffer(input, converted));
     CHECK_HR(g_ROMMRGBColorContext.ColorTransform(converted, output.eColorSpace));
+    // Where tasks work in 8 bits, too, alpha has 16 until here.
+    for (int32_t y = 0; b8Bits && y < converted.nHeight; ++y) {
+        for (int32_t x = 0; x < converted.nWidth; ++x) converted.At(x, y)[3] >>= 8;
+    }
     return WriteHostRows(converted, output);
 }
 

@@ -47,7 +47,10 @@ HRESULT CBaseTaskProcessor::SetupTaskData(const SourceInfo& sourceInfo, PixelBuf
     const auto moved = m_kind.bMoveSetting && !rect.IsEmpty() ? GetROITaskInfo(rect, task) : nullptr;
     CHECK_HR(m_fnPrepareTask(sourceInfo, moved ? *moved : task,
                              rect.IsEmpty() ? pixelBufferIn : pixelBufferIn.Sub(rect), pooled, taskData));
-    if (!taskData) taskData = std::make_unique<BaseTaskData>();  // the preparation was all there is to do
+    if (!taskData) {  // the preparation was all there is to do
+        DbgLog("Didn't Create BaseTaskData!");
+        taskData = std::make_unique<BaseTaskData>();
+    }
     taskData->pEffectData = pooled.own;
     return S_OK;
 }

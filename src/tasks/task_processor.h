@@ -55,7 +55,9 @@ public:
 
     virtual bool IsInPlace() const { return false; }
     virtual bool IsNoEffect(const CBaseTaskInfo& task) const { return task.IsNoEffect(); }
-    virtual bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const { return a.IsEqual(&b); }
+
+    // Whether the task makes the same of a picture with both settings, so that caches may keep what it made.
+    virtual bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const { return false; }
 
     // Pixels around a region that the task reads to write the region.
     virtual int32_t m_fnGetOverlapSize(const SourceInfo&, const CBaseTaskInfo&) const { return 0; }

@@ -81,7 +81,6 @@ public:
     const CBaseTaskProcessor* GetTaskProcesor(const CBaseTaskInfo& task);
 
     void ReleaseTaskProcessors() { m_processors.clear(); }
-    const TaskTable& Table() const { return m_table; }
 
 private:
     const TaskTable& m_table;

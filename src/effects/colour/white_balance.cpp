@@ -46,12 +46,10 @@ HRESULT Apply(Functions, const PixelBuffer& pixelBufferSrc, const PixelBuffer& p
     return RegionKernel<Split::Rows, Functions>::Run(pixelBufferSrc.View(), pixelBufferDst.View(), balance);
 }
 
-// Where the host says that a picture comes from.
-enum SourceKind : int32_t { kOrdinarySource, kRawSource, kOtherRawSource };
-int32_t SourceKindOf(const PixelBuffer& buffer) {
-    int32_t kind;
-    std::memcpy(&kind, buffer.byHostData.data(), sizeof kind);
-    return kind;
+PictureSource SourceOf(const PixelBuffer& buffer) {
+    PictureSource source;
+    std::memcpy(&source, buffer.byHostData.data(), sizeof source);
+    return source;
 }
 
 template <class F>
@@ -119,13 +117,13 @@ double Colourfulness(const double* rgb) {
 }
 
 // Keeps an estimate to the lights that people take pictures in.
-void LimitToPlausible(int32_t sourceKind, int32_t nWhitePointTint, double& dTemperature, double& dTint) {
-    if (sourceKind == kRawSource || sourceKind == kOtherRawSource) {
+void LimitToPlausible(PictureSource source, int32_t nWhitePointTint, double& dTemperature, double& dTint) {
+    if (source == SOURCE_RAW || source == SOURCE_OTHER_RAW) {
         dTemperature = std::clamp(dTemperature, 2500.0, 8000.0);
         const double lowest = nWhitePointTint < -75 ? std::max(-105, nWhitePointTint) : -75;
         const double highest = nWhitePointTint > 75 ? std::min(105, nWhitePointTint) : 75;
         dTint = std::clamp(dTint, lowest, highest);
-    } else if (sourceKind == kOrdinarySource) {
+    } else if (source == SOURCE_DEVELOPED) {
         // The stronger the tint, the narrower the range of temperatures.
         const double way = std::clamp((std::abs(dTint) - 30) / 30, 0.0, 1.0);
         dTemperature = std::clamp(dTemperature, 2353 + 504 * way, 20000 - 7500 * way);
@@ -317,7 +315,7 @@ HRESULT CColorTemperature4::GenerateEffectData(const CWhiteBalanceSetting& setti
 HRESULT CColorTemperature4::TemperatureMatrixMultiplyProPhotoRGB(const PixelBuffer& PixelBufferIn,
                                                                  const PixelBuffer& pixelBufferOut,
                                                                  const CWhiteBalanceData& data) const {
-    return data.bCorrectBlue && SourceKindOf(PixelBufferIn) != kRawSource
+    return data.bCorrectBlue && SourceOf(PixelBufferIn) != SOURCE_RAW
                ? Apply(INSTRUCTION_SETS(BalancePixels<Finish::CorrectBlue>)(), PixelBufferIn, pixelBufferOut,
                        data)
                : Apply(INSTRUCTION_SETS(BalancePixels<Finish::Nothing>)(), PixelBufferIn, pixelBufferOut,
@@ -343,7 +341,7 @@ HRESULT CColorTemperature4::GetAutoWhiteBalance(const PixelBuffer& pixelBufferIn
     }
     m_fnTransformVector(kConesToXYZ, cones, XYZ);
     CHECK_HR(m_fnXYZtoCorColorTempLocus(XYZ, pdTemperature, pdTint));
-    LimitToPlausible(SourceKindOf(pixelBufferIn), nWhitePointTint, *pdTemperature, *pdTint);
+    LimitToPlausible(SourceOf(pixelBufferIn), nWhitePointTint, *pdTemperature, *pdTint);
     return S_OK;
 }
 

@@ -219,7 +219,9 @@ AmountTables::AmountTables(AmountSlider slider, int32_t nBoundary)
 
 std::shared_ptr<const AmountTables> AmountTables::Get(AmountSlider slider, int32_t nBoundary) {
     static std::mutex lock;
-    static std::map<std::pair<AmountSlider, int32_t>, std::shared_ptr<const AmountTables>> sets;
+    // Never destroyed: a render may still run while the process ends.
+    using Sets = std::map<std::pair<AmountSlider, int32_t>, std::shared_ptr<const AmountTables>>;
+    static Sets& sets = *new Sets;
     const std::scoped_lock guard(lock);
     auto& set = sets[{slider, nBoundary}];
     if (!set) set = std::make_shared<const AmountTables>(slider, nBoundary);

@@ -17,7 +17,8 @@ ExposureTables::ExposureTables() : m_gain(2 * kMaxAmount + 1), m_shoulder(65536)
 }
 
 std::shared_ptr<const ExposureTables> ExposureTables::Get() {
-    static const auto tables = std::make_shared<const ExposureTables>();
+    // Never destroyed: a render may still run while the process ends.
+    static const auto& tables = *new auto(std::make_shared<const ExposureTables>());
     return tables;
 }
 

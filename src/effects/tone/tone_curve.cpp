@@ -29,7 +29,8 @@ struct GammaTables {
 };
 
 std::shared_ptr<const GammaTables> GetGammaTables(int32_t nMaxValue) {
-    static const auto usual = std::make_shared<const GammaTables>(65535);
+    // Never destroyed: a render may still run while the process ends.
+    static const auto& usual = *new auto(std::make_shared<const GammaTables>(65535));
     return nMaxValue == 65535 ? usual : std::make_shared<const GammaTables>(nMaxValue);
 }
 
