@@ -76,6 +76,8 @@ public:
         return Push({TASK_TONE}) && Render();
     }
 
+    void ForgetTimes() { m_engine->Image_StartRunAllTask(0, 0); }
+
     bool IsEdited() const { return m_result.pixels != m_photo.pixels; }
 
 private:
@@ -103,6 +105,7 @@ private:
 // Where the time of one more render goes, in milliseconds.
 void ReportSteps(benchmark::State& state, Session& session) {
     s_lEnablePerf = 1;
+    session.ForgetTimes();
     session.MoveSlider();
     s_lEnablePerf = 0;
     std::vector<PerformanceRecord> records;
