@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "pixel/pixel_words.h"
 #include "runtime/region_kernel.h"
 
 namespace pixora {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pixel/pixel_words.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 
@@ -20,8 +21,8 @@ struct RGB {
 };
 
 // u' and v' of the white point, D50.
-constexpr double kWhiteU = 0.20916005282038627;
-constexpr double kWhiteV = 0.4880733845448851;
+constexpr float kWhiteU = 0.20916005f;
+constexpr float kWhiteV = 0.48807338f;
 
 // X, Y and Z in fixed point. X of L*a*b* is relative to white, where Z equals blue.
 [[gnu::always_inline]] inline int32_t WhiteX(int32_t red, int32_t green, int32_t blue) {
@@ -31,35 +32,46 @@ constexpr double kWhiteV = 0.4880733845448851;
     return (4719 * red + 11663 * green + blue + 8192) >> 14;
 }
 
+// Rounds. Not-a-number gives 0.
+[[gnu::always_inline]] inline int32_t ToSample(float value) {
+    const float positive = value > 0 ? value : 0;
+    return static_cast<int32_t>((positive < 65535 ? positive : 65535) + 0.5f);
+}
+
+// The conversions calculate in single precision, which comes in eight lanes. Divisions of integers would take
+// longer than all the rest; below two million this product is exact.
+[[gnu::always_inline]] inline int32_t Share(int32_t value, float share) {
+    return static_cast<int32_t>(static_cast<float>(value) * share);
+}
+
 // L = 1.16 fY - 10485.6, rounded.
 [[gnu::always_inline]] inline LAB ToLAB(int32_t fX, int32_t fY, int32_t fZ) {
-    return {(116 * fY - 1048510) / 100, 5 * (fX - fY), 2 * (fY - fZ)};
+    const float L = 1.16f * static_cast<float>(fY) - 10485.1f;
+    return {static_cast<int32_t>(L), 5 * (fX - fY), 2 * (fY - fZ)};
 }
 
-// X, Y or Z from its f, both scaled by 65535. Dark colours lie on the straight part and may be negative.
-[[gnu::always_inline]] inline int32_t FromF(int32_t f) {
-    constexpr int32_t kHighest = 166457;  // 2.54: far above white
-    const double x = std::min(f, kHighest) * (1 / 65535.0);
-    const auto cube = static_cast<int32_t>(65535 * (x * x * x) + 0.5);
-    const auto line = static_cast<int32_t>(8415.949659 * (x - 0.137931) + 0.5);
-    // A condition would become a branch, and then there is no vector code. The limit is 0.206893.
-    const int32_t bright = -(f >= 13559);
-    return (cube & bright) | (line & ~bright);
-}
+constexpr float kCube = 1 / (65535.0 * 65535.0);  // of a number scaled by 65535
 
-// Not-a-number gives 0.
-[[gnu::always_inline]] inline int32_t ToSample(double value) {
-    const double positive = value > 0 ? value : 0;
-    return static_cast<int32_t>(positive < 65535 ? positive : 65535);
+// X, Y or Z from its f, both scaled by 65535: the cube of f, or below 0.206893 the straight line that goes on
+// from there. Dark colours may be negative. With a condition in place of the sum, the compiler would make no
+// vector code.
+[[gnu::always_inline]] inline float FromF(int32_t f) {
+    constexpr int32_t kStraight = 13559, kHighest = 166457;  // 2.54: far above white
+    constexpr float kSlope = 1 / 7.787;
+    const int32_t limited = std::min(f, kHighest), bent = std::max(limited, kStraight);
+    const auto x = static_cast<float>(bent);
+    const float value = kCube * (x * x * x) + kSlope * static_cast<float>(limited - bent);
+    return static_cast<float>(static_cast<int32_t>(value + 0.5f));
 }
 
 [[gnu::always_inline]] inline RGB FromLAB(int32_t L, int32_t a, int32_t b) {
-    const int32_t fY = (100 * L + 1048618) / 116;  // (L + 10485.6) / 1.16, rounded
-    const double X = FromF(fY + a / 5), Y = FromF(fY), Z = FromF(fY - b / 2);
-    const double red = 1.2977854 * X - 0.2556075 * Y - 0.0421779 * Z;
-    const double green = -0.5251131 * X + 1.5081673 * Y + 0.0169457 * Z;
-    const double scale = 65535 / std::max(std::max(red, green), std::max(Z, 65535.0));
-    const auto sample = [=](double value) { return std::max(static_cast<int32_t>(value * scale), 0); };
+    const auto fY = static_cast<int32_t>((static_cast<float>(L) + 10486.18f) * (1 / 1.16f));
+    const float X = FromF(fY + Share(a, 0.2f)), Y = FromF(fY), Z = FromF(fY - Share(b, 0.5f));
+    const float red = 1.2977854f * X - 0.2556075f * Y - 0.0421779f * Z;
+    const float green = -0.5251131f * X + 1.5081673f * Y + 0.0169457f * Z;
+    // The surplus keeps greys grey: their sums may come out a trifle below the sample, and are truncated.
+    const float scale = 65535.03f / std::max(std::max(red, green), std::max(Z, 65535.0f));
+    const auto sample = [=](float value) { return std::max(static_cast<int32_t>(value * scale), 0); };
     return {sample(red), sample(green), sample(Z)};
 }
 
@@ -67,24 +79,30 @@ constexpr double kWhiteV = 0.4880733845448851;
     const int32_t X = (13069 * red + 2215 * green + 514 * blue + 8192) >> 14;
     const int32_t Y = LinearY(red, green, blue);
     const int32_t Z = (13520 * blue + 8192) >> 14;
-    const double share = 1.0 / std::max(X + 15 * Y + 3 * Z, 1);
-    return {static_cast<int32_t>(13 * L * (4 * X * share - kWhiteU) + 0.5),
-            static_cast<int32_t>(13 * L * (9 * Y * share - kWhiteV) + 0.5)};
+    const float share = 1 / static_cast<float>(std::max(X + 15 * Y + 3 * Z, 1));
+    const auto scale = static_cast<float>(13 * L);
+    return {static_cast<int32_t>(scale * (static_cast<float>(4 * X) * share - kWhiteU) + 0.5f),
+            static_cast<int32_t>(scale * (static_cast<float>(9 * Y) * share - kWhiteV) + 0.5f)};
+}
+
+// Y of L, both scaled by 65535: a cube, or below L* = 8 a straight line through 0.
+[[gnu::always_inline]] inline float YFromL(float L) {
+    const float f = (L + 10485.6f) * (1 / 1.16f);
+    const float cube = kCube * (f * f * f), line = 0.1107056f * L;
+    return L > 5242.8f ? cube : line;
 }
 
 [[gnu::always_inline]] inline RGB FromLUV(int32_t L, int32_t u, int32_t v) {
-    const int32_t inRange = std::clamp(L, 0, 65535);
-    const double lightness = inRange * (100 / 65535.0);
-    const double root = (lightness + 16) * (1 / 116.0);
-    const double Y = lightness > 8 ? root * root * root : 0.001107056 * lightness;
-    // Black has Y = 0, so its chroma does not matter.
-    const double share = 1.0 / std::max(13 * inRange, 1);
-    const double ratio = Y / (kWhiteV + v * share);
-    const double X = 2.25 * (kWhiteU + u * share) * ratio;
-    const double Z = 3 * ratio - 5 * Y - X * (1 / 3.0);
-    const auto sample = [](double value) { return ToSample(65535 * value + 0.5); };
-    return {sample(1.3459433 * X - 0.2556075 * Y - 0.0511118 * Z),
-            sample(-0.5445989 * X + 1.5081673 * Y + 0.0205351 * Z), sample(1.2118128 * Z)};
+    const auto inRange = static_cast<float>(std::clamp(L, 0, 65535));
+    const float Y = YFromL(inRange);
+    // u' and v', both times 13 L. Black has Y = 0, so its chroma does not matter.
+    const float scale = 13 * std::max(inRange, 1.0f);
+    const float scaledU = kWhiteU * scale + static_cast<float>(u);
+    const float ratio = Y / (kWhiteV * scale + static_cast<float>(v));
+    const float X = 2.25f * scaledU * ratio;
+    const float Z = 3 * scale * ratio - 5 * Y - X * (1 / 3.0f);
+    return {ToSample(1.3459433f * X - 0.2556075f * Y - 0.0511118f * Z),
+            ToSample(-0.5445989f * X + 1.5081673f * Y + 0.0205351f * Z), ToSample(1.2118128f * Z)};
 }
 
 }  // namespace

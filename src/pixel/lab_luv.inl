@@ -4,18 +4,20 @@ constexpr int32_t kRun = 64;
 
 inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, int32_t* __restrict a,
                      int32_t* __restrict b, int32_t count, const uint16_t* __restrict table) {
-    uint16_t X[kRun], Y[kRun], fX[kRun], fY[kRun], fZ[kRun];
+    int32_t X[kRun], Y[kRun], Z[kRun], fX[kRun], fY[kRun], fZ[kRun];
     for (int32_t first = 0; first < count; first += kRun) {
         const int32_t run = std::min(kRun, count - first);
-        const uint16_t* in = pixels + 4 * first;
+        const PixelWords* in = AsWords(pixels) + first;
         for (int32_t i = 0; i < run; ++i) {
-            X[i] = WhiteX(in[4 * i + 2], in[4 * i + 1], in[4 * i]);
-            Y[i] = LinearY(in[4 * i + 2], in[4 * i + 1], in[4 * i]);
+            const int32_t blue = in[i].Blue(), green = in[i].Green(), red = in[i].Red();
+            X[i] = WhiteX(red, green, blue);
+            Y[i] = LinearY(red, green, blue);
+            Z[i] = blue;
         }
         for (int32_t i = 0; i < run; ++i) {
             fX[i] = table[X[i]];
             fY[i] = table[Y[i]];
-            fZ[i] = table[in[4 * i]];
+            fZ[i] = table[Z[i]];
         }
         for (int32_t i = 0; i < run; ++i) {
             const LAB lab = ToLAB(fX[i], fY[i], fZ[i]);
@@ -28,8 +30,9 @@ inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, 
 
 inline void RowToL(const uint16_t* __restrict pixels, uint16_t* __restrict L, int32_t count,
                    const uint16_t* __restrict table) {
+    const PixelWords* const in = AsWords(pixels);
     for (int32_t i = 0; i < count; ++i) {
-        L[i] = LinearY(pixels[4 * i + 2], pixels[4 * i + 1], pixels[4 * i]);
+        L[i] = LinearY(in[i].Red(), in[i].Green(), in[i].Blue());
     }
     for (int32_t i = 0; i < count; ++i) L[i] = table[L[i]];
     for (int32_t i = 0; i < count; ++i) L[i] = ToLAB(0, L[i], 0).L;
@@ -42,15 +45,16 @@ inline void RowFromLAB(const uint16_t* L, const int32_t* a, const int32_t* b, ui
 
 inline void RowToLUV(const uint16_t* __restrict pixels, int32_t* __restrict L, int32_t* __restrict u,
                      int32_t* __restrict v, int32_t count, const uint16_t* __restrict table) {
-    uint16_t Y[kRun];
+    int32_t Y[kRun];
+    const PixelWords* const in = AsWords(pixels);
     for (int32_t first = 0; first < count; first += kRun) {
         const int32_t end = std::min(first + kRun, count);
         for (int32_t i = first; i < end; ++i) {
-            Y[i - first] = LinearY(pixels[4 * i + 2], pixels[4 * i + 1], pixels[4 * i]);
+            Y[i - first] = LinearY(in[i].Red(), in[i].Green(), in[i].Blue());
         }
         for (int32_t i = first; i < end; ++i) L[i] = table[Y[i - first]];
         for (int32_t i = first; i < end; ++i) {
-            const Chroma chroma = ToUV(L[i], pixels[4 * i + 2], pixels[4 * i + 1], pixels[4 * i]);
+            const Chroma chroma = ToUV(L[i], in[i].Red(), in[i].Green(), in[i].Blue());
             u[i] = chroma.u;
             v[i] = chroma.v;
         }

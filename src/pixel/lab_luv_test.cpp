@@ -58,6 +58,13 @@ TEST(LabLuv, KnownColours) {
     for (const uint16_t value : FromLUV(ToLUV({32768, 32768, 32768}))) EXPECT_NEAR(32768, value, 3);
 }
 
+TEST(LabLuv, WithoutChromaEveryLightnessIsGrey) {
+    for (int32_t L = 0; L <= 65535; ++L) {
+        const Colour grey = FromLAB({L, 0, 0});
+        ASSERT_TRUE(grey[0] == grey[1] && grey[1] == grey[2]) << L;
+    }
+}
+
 TEST(LabLuv, FarOutsideTheGamut) {
     constexpr int32_t kFar[] = {-1'000'000, -60'000, 0, 60'000, 1'000'000};
     for (const int32_t L : {-5000, 0, 1, 65535, 90'000}) {

@@ -2,10 +2,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
+#include "pixel/pixel_words.h"
+#include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
 
+#define PIXORA_INL "strategies/mapping_run.inl"
+#include "runtime/instruction_sets.inl"
 #define PIXORA_INL "strategies/mapping.inl"
 #include "runtime/instruction_sets.inl"
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstdint>
-#include <cstdlib>
 
 namespace pixora {
 
@@ -24,59 +24,54 @@ struct RuleTable {
 };
 
 // Where a middle value goes that keeps its place between min and max while these become newMin and newMax,
-// rounded half up from newMin. Division of doubles is exact here and, other than that of integers, has vector
-// instructions.
+// rounded half up from newMin. The quotient of doubles is exact enough to round as the true one would, and
+// other than that of integers has vector instructions.
 inline int32_t PlaceBetween(int32_t min, int32_t mid, int32_t max, int32_t newMin, int32_t newMax) {
-    const int32_t range = std::max(max - min, 1);
-    const double way = static_cast<double>(mid - min) * std::abs(newMax - newMin) + range / 2;
-    const auto steps = static_cast<int32_t>(way / range);
-    return newMax >= newMin ? newMin + steps : newMin - steps;
+    const double way = static_cast<double>(mid - min) * (newMax - newMin) / std::max(max - min, 1);
+    return newMin + static_cast<int32_t>(way + std::copysign(0.5, way));
 }
 
-// The samples of a pixel by size, each with what it is mapped to.
+// The samples of a pixel by size, each with what it is mapped to. Equal samples are mapped alike.
 struct SortedPixel {
+    Bgr pixel, mapped;
     int32_t max, mid, min;
     int32_t mappedMax, mappedMid, mappedMin;
 
-    SortedPixel(Bgr pixel, Bgr mapped)
-        : max(std::max(std::max(pixel.b, pixel.g), pixel.r)),
-          min(std::min(std::min(pixel.b, pixel.g), pixel.r)),
-          mappedMax(pixel.b == max   ? mapped.b
-                    : pixel.g == max ? mapped.g
-                                     : mapped.r),
-          mappedMin(pixel.b == min   ? mapped.b
-                    : pixel.g == min ? mapped.g
-                                     : mapped.r) {
-        mid = pixel.b + pixel.g + pixel.r - max - min;
+    SortedPixel(Bgr samples, Bgr entries) : pixel(samples), mapped(entries) {
+        const auto& [b, g, r] = pixel;
+        const int32_t low = std::min(b, g), high = std::max(b, g);
+        max = std::max(high, r);
+        min = std::min(low, r);
+        mid = b + g + r - max - min;
+        mappedMax = b == max ? mapped.b : g == max ? mapped.g : mapped.r;
+        mappedMin = b == min ? mapped.b : g == min ? mapped.g : mapped.r;
         mappedMid = mapped.b + mapped.g + mapped.r - mappedMax - mappedMin;
     }
 
     int32_t HueKeepingMid() const { return PlaceBetween(min, mid, max, mappedMin, mappedMax); }
 
     // The pixel with its largest and smallest sample mapped and newMid between them.
-    Bgr Mapped(Bgr pixel, int32_t newMid) const {
-        const auto place = [&](int32_t sample) {
-            return sample == max ? mappedMax : sample == min ? mappedMin : newMid;
-        };
-        return {place(pixel.b), place(pixel.g), place(pixel.r)};
+    Bgr Mapped(int32_t newMid) const {
+        return {pixel.b == mid ? newMid : mapped.b, pixel.g == mid ? newMid : mapped.g,
+                pixel.r == mid ? newMid : mapped.r};
     }
 
     // The same, but the middle sample stays between where it was and where the table alone would send it.
-    Bgr MappedWithinTable(Bgr pixel, int32_t newMid) const {
+    Bgr MappedWithinTable(int32_t newMid) const {
         const int32_t low = std::min(mid, mappedMid), high = std::max(mid, mappedMid);
-        return Mapped(pixel, std::min(std::max(newMid, low), high));
+        return Mapped(std::clamp(newMid, low, high));
     }
 };
 
 // Keeps the hue whatever the table says about the middle sample.
 inline Bgr FixHue(const RuleTable&, Bgr pixel, Bgr mapped) {
     const SortedPixel sorted(pixel, mapped);
-    return sorted.Mapped(pixel, sorted.HueKeepingMid());
+    return sorted.Mapped(sorted.HueKeepingMid());
 }
 
 inline Bgr AvoidHueShiftEX(const RuleTable&, Bgr pixel, Bgr mapped) {
     const SortedPixel sorted(pixel, mapped);
-    return sorted.MappedWithinTable(pixel, sorted.HueKeepingMid());
+    return sorted.MappedWithinTable(sorted.HueKeepingMid());
 }
 
 // As AvoidHueShiftEX, but where the table clips, the middle sample leaves the hue for its own mapped value:
@@ -93,7 +88,7 @@ inline Bgr AvoidHueShift(const RuleTable& table, Bgr pixel, Bgr mapped) {
     const int32_t share = raised ? table.nBoundary - span : span;
     const double way = static_cast<double>(share) * (to - from) + (table.nBoundary + 1) / 2;
     const int32_t pulled = from + static_cast<int32_t>(way / table.nBoundary);
-    return s.MappedWithinTable(pixel, beyondClip > 0 ? pulled : hueKept);
+    return s.MappedWithinTable(beyondClip > 0 ? pulled : hueKept);
 }
 
 }  // namespace pixora

@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "pixel/matrix3.h"
+#include "pixel/pixel_words.h"
+#include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 #include "runtime/saturate.h"
@@ -22,14 +24,11 @@ struct Balance {
     const CWhiteBalanceData& data;
     int32_t nBoundary;
 };
-struct Colour {
-    int32_t blue, green, red;
-};
 
 }  // namespace
 }  // namespace pixora
 
-#define PIXORA_INL "pixel/store_colours.inl"
+#define PIXORA_INL "strategies/mapping_run.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "effects/colour/white_balance.inl"
 #include "runtime/instruction_sets.inl"

@@ -56,9 +56,9 @@ struct Sharpening {
     Plane<const int32_t> edges;
     Plane<const uint16_t> mask;  // empty without one
     int32_t nBoundary;
-    double dGain;
-    double dThreshold;
-    double dGrey;
+    float fGain;
+    float fThreshold;
+    float fGrey;
     int32_t nOutputMode;
 };
 
@@ -224,9 +224,9 @@ HRESULT CSharpness::ApplySharpeness(const PixelBuffer& in, const PixelBuffer& ou
     const Sharpening how{image.View(),
                          setting.nMask > 0 ? mask.View() : Plane<const uint16_t>(),
                          B,
-                         setting.nAmount / 20.0,
-                         setting.nDetail * info.dBound / 100,
-                         static_cast<double>(grey),
+                         static_cast<float>(setting.nAmount) / 20,
+                         static_cast<float>(setting.nDetail * info.dBound / 100),
+                         static_cast<float>(grey),
                          setting.nOutputMode};
     return Kernel<INSTRUCTION_SETS(Sharpen)>::Run(in.View(), out.View(), how);
 }

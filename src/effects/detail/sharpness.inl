@@ -72,27 +72,29 @@ HRESULT MapEdges(const RegionPart& part, Plane<const int32_t> image, Plane<uint1
 
 // Replaces a run of lightness values by value(i).
 template <class Value>
-inline void Store(uint16_t* L, int32_t count, double highest, Value value) {
+inline void Store(uint16_t* L, int32_t count, float highest, Value value) {
     for (int32_t i = 0; i < count; ++i) {
-        L[i] = static_cast<uint16_t>(static_cast<int32_t>(std::clamp(value(i), 0.0, highest)));
+        L[i] = static_cast<uint16_t>(static_cast<int32_t>(std::clamp(value(i), 0.0f, highest)));
     }
 }
 
 inline void SharpenRun(uint16_t* __restrict L, const int32_t* __restrict edges,
                        const uint16_t* __restrict mask, int32_t count, const Sharpening& how) {
-    const double highest = how.nBoundary, weakest = 0.9 * how.dThreshold, offset = how.dThreshold / 2;
+    const float highest = static_cast<float>(how.nBoundary), weakest = 0.9f * how.fThreshold,
+                offset = how.fThreshold / 2;
     const auto detail = [=](int32_t i) {
-        const double edge = edges[i] * 0.1;
-        const double size = std::fabs(edge);
-        return size >= weakest ? std::copysign(size - offset, edge) : 0.0;
+        const float edge = static_cast<float>(edges[i]) * 0.1f;
+        const float size = std::fabs(edge);
+        return size >= weakest ? std::copysign(size - offset, edge) : 0.0f;
     };
-    const double gain = how.dGain, grey = how.dGrey;
+    const float gain = how.fGain, grey = how.fGrey;
     if (how.nOutputMode == OUTPUT_EDGES || how.nOutputMode == OUTPUT_EDGES_TOO) {
         Store(L, count, highest, [=](int32_t i) { return detail(i) * 16 + grey; });
     } else if (how.nOutputMode == OUTPUT_MASK) {
         Store(L, count, highest, [=](int32_t i) { return mask ? mask[i] : highest; });
     } else if (mask) {
-        Store(L, count, highest, [=](int32_t i) { return L[i] + gain * detail(i) * mask[i] / highest; });
+        const float share = gain / highest;
+        Store(L, count, highest, [=](int32_t i) { return L[i] + share * mask[i] * detail(i); });
     } else {
         Store(L, count, highest, [=](int32_t i) { return L[i] + gain * detail(i); });
     }

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <vector>
 
+#include "pixel/pixel_words.h"
+#include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
 #include "strategies/mapping_rules.h"
@@ -38,11 +41,6 @@ struct Stops {
 // What each sample becomes.
 using ExposureTable = std::array<int32_t, 65536>;
 
-struct PixelRun {
-    static constexpr int32_t kSize = 64;
-    int32_t b[kSize], g[kSize], r[kSize];
-};
-
 template <class Amount>
 struct MaskLayer {
     Plane<const uint8_t> mask;   // bytes
@@ -59,6 +57,8 @@ struct MaskedExposure {
 }  // namespace
 }  // namespace pixora
 
+#define PIXORA_INL "strategies/mapping_run.inl"
+#include "runtime/instruction_sets.inl"
 #define PIXORA_INL "effects/tone/exposure_kernels.inl"
 #include "runtime/instruction_sets.inl"
 

@@ -1,49 +1,21 @@
-// Exposes a region and keeps its hues: expose(x, y, count, pixels, exposed) does count pixels of a row. They
-// pass through small planar arrays, where the compiler makes vector code of the loops.
-template <class Expose>
-HRESULT ExposePixels(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
-                     const Expose& expose) {
-    PixelRun pixels{}, exposed{};
-    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        for (int32_t x = part.source.left; x < part.source.right; x += PixelRun::kSize) {
-            const int32_t count = std::min(PixelRun::kSize, part.source.right - x);
-            const uint16_t* in = source.At(x, y);
-            for (int32_t i = 0; i < count; ++i, in += source.step) {
-                pixels.b[i] = in[0];
-                pixels.g[i] = in[1];
-                pixels.r[i] = in[2];
-            }
-            expose(x, y, count, pixels, exposed);
-            for (int32_t i = 0; i < PixelRun::kSize; ++i) {
-                const Bgr pixel{pixels.b[i], pixels.g[i], pixels.r[i]};
-                const SortedPixel sorted(pixel, {exposed.b[i], exposed.g[i], exposed.r[i]});
-                const Bgr result = sorted.MappedWithinTable(pixel, sorted.HueKeepingMid());
-                exposed.b[i] = std::clamp(result.b, 0, 65535);
-                exposed.g[i] = std::clamp(result.g, 0, 65535);
-                exposed.r[i] = std::clamp(result.r, 0, 65535);
-            }
-            uint16_t* out = destination.At(x, y);
-            for (int32_t i = 0; i < count; ++i, out += destination.step) {
-                out[0] = static_cast<uint16_t>(exposed.b[i]);
-                out[1] = static_cast<uint16_t>(exposed.g[i]);
-                out[2] = static_cast<uint16_t>(exposed.r[i]);
-            }
-        }
-    }
-    return S_OK;
+// Makes the pixels of a run what map(i, pixel) exposes them to, but keeps their hues.
+template <class Map>
+inline void ExposeRun(PixelRun& run, int32_t count, Map map) {
+    MapRun(run, count, map, [](Bgr pixel, Bgr exposed) {
+        const SortedPixel sorted(pixel, exposed);
+        const Bgr result = sorted.MappedWithinTable(sorted.HueKeepingMid());
+        return Bgr{std::min(result.b, 65535), std::min(result.g, 65535), std::min(result.r, 65535)};
+    });
 }
 
 // The same amount for all pixels.
 HRESULT ExposeEvenly(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
                      const ExposureTable& table) {
-    return ExposePixels(part, source, destination,
-                        [&](int32_t, int32_t, int32_t count, const PixelRun& pixels, PixelRun& exposed) {
-                            for (int32_t i = 0; i < count; ++i) {
-                                exposed.b[i] = table[pixels.b[i]];
-                                exposed.g[i] = table[pixels.g[i]];
-                                exposed.r[i] = table[pixels.r[i]];
-                            }
-                        });
+    return ChangePixels(part, source, destination, [&](PixelRun& run, int32_t count, int32_t, int32_t) {
+        ExposeRun(run, count, [&](int32_t, Bgr pixel) {
+            return Bgr{table[pixel.b], table[pixel.g], table[pixel.r]};
+        });
+    });
 }
 
 template <class Sample, class Amount>
@@ -57,19 +29,17 @@ void AddShares(const MaskLayer<Amount>& layer, int32_t x, int32_t y, int32_t cou
 template <class Unit>
 HRESULT ExposeThroughMasks(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
                            const MaskedExposure<Unit>& exposure) {
-    return ExposePixels(part, source, destination,
-                        [&](int32_t x, int32_t y, int32_t count, const PixelRun& pixels, PixelRun& exposed) {
-                            typename Unit::Amount amounts[PixelRun::kSize];
-                            std::fill_n(amounts, count, exposure.everywhere);
-                            for (const auto& layer : exposure.layers) {
-                                if (layer.mask.step == 1) AddShares<uint8_t>(layer, x, y, count, amounts);
-                                if (layer.mask.step == 2) AddShares<uint16_t>(layer, x, y, count, amounts);
-                            }
-                            for (int32_t i = 0; i < count; ++i) {
-                                const auto response = exposure.tables.At(amounts[i]);
-                                exposed.b[i] = response[pixels.b[i]];
-                                exposed.g[i] = response[pixels.g[i]];
-                                exposed.r[i] = response[pixels.r[i]];
-                            }
-                        });
+    return ChangePixels(part, source, destination, [&](PixelRun& run, int32_t count, int32_t x, int32_t y) {
+        typename Unit::Amount amounts[PixelRun::kSize];
+        std::fill(std::begin(amounts), std::end(amounts), exposure.everywhere);
+        for (const auto& layer : exposure.layers) {
+            if (layer.mask.step == 1) AddShares<uint8_t>(layer, x, y, count, amounts);
+            if (layer.mask.step == 2) AddShares<uint16_t>(layer, x, y, count, amounts);
+        }
+        ExposeRun(run, count, [&](int32_t i, Bgr pixel) {
+            const auto response = exposure.tables.At(amounts[i]);
+            return Bgr{static_cast<int32_t>(response[pixel.b]), static_cast<int32_t>(response[pixel.g]),
+                       static_cast<int32_t>(response[pixel.r])};
+        });
+    });
 }
