@@ -87,8 +87,11 @@ HRESULT Cut(const Buffer& source, const CropRegion& region, const Buffer& destin
     const Plane<const uint8_t* const> in{from.data(), 1, source.nHeight, 1};
     const Plane<uint8_t*> out{to.data(), destination.nWidth, destination.nHeight, 1};
     const Region whole{.source = out.Rect()};
-    return bCopy ? CopyKernel<Sample, kChannels>::Run(in, out, turn, whole)
-                 : TurnKernel<Sample, kChannels>::Run(in, out, turn, whole);
+    DbgLog(bCopy ? "CropRotate : Angle Too Small" : "CropRotate Start:");
+    const HRESULT hr = bCopy ? CopyKernel<Sample, kChannels>::Run(in, out, turn, whole)
+                             : TurnKernel<Sample, kChannels>::Run(in, out, turn, whole);
+    DbgLog("CropRotate End:");
+    return hr;
 }
 
 }  // namespace

@@ -229,6 +229,8 @@ TEST(EffectsRender, CropsAsIfTheWholePhotoHadBeenRendered) {
                                      {-90, kWidth - 1, 0, kHeight, kWidth},
                                      {7, 0, 10, 90, 60},
                                      {-30, 30, 0, 70, 40},
+                                     {180, 0, kHeight - 1, 1, kHeight},
+                                     {90, 0, 0, 1, kWidth},
                                      {0, 0, 0, kWidth, kHeight}}) {
         const auto crop = std::make_shared<CCropRotateSetting>();
         static_cast<CropRegion&>(*crop) = region;
@@ -240,9 +242,9 @@ TEST(EffectsRender, CropsAsIfTheWholePhotoHadBeenRendered) {
         EXPECT_TRUE(output == expected) << region.fAngle;
 
         // A quarter turn holds every pixel once.
-        for (int32_t y = 0; region.fAngle == 90 && y < kHeight; ++y) {
+        for (int32_t y = 0; region.fAngle == 90 && y < region.nWidth; ++y) {
             for (int32_t x = 0; x < kWidth; ++x) {
-                const uint8_t* const turned = output.Rows().Row(x) + (kHeight - 1 - y) * 4;
+                const uint8_t* const turned = output.Rows().Row(x) + (region.nWidth - 1 - y) * 4;
                 ASSERT_TRUE(std::equal(turned, turned + 4, Photo().Rows().Row(y) + x * 4)) << x << ' ' << y;
             }
         }

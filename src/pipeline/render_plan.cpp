@@ -182,6 +182,8 @@ HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, bool bCrop, MVREC
     if (angle > 0.0f) {
         if (left == -1) left = 0;
         if (top == -1) top = 0;
+        right = std::max(right, left + 1);  // a single column or row may lie there whole
+        bottom = std::max(bottom, top + 1);
     }
     if (angle > 0.0f || bCrop) {
         if (right == m_picture.right + 1) right = m_picture.right;

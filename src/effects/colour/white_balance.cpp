@@ -216,7 +216,6 @@ HRESULT CColorTemperature::GetDropperWhiteBalanceProPhotoRGB(const double* dDrop
     CHECK_PTR(dTemperature);
     CHECK_PTR(dTint);
     double XYZ[3], colour[3];
-    CHECK_HR(m_fnCorColorTemptoXYZLocus(std::trunc(dWhitePointTemperature), dWhitePointTint, XYZ));
     for (int i = 0; i < 3; ++i) colour[i] = dDropperRGB[i] / nChannelBoundary;
     m_fnTransformVector(kROMMToXYZ, colour, XYZ);
     HRESULT hr = m_fnXYZtoCorColorTempLocus(XYZ, dTemperature, dTint);
@@ -393,17 +392,21 @@ HRESULT CColorTemperature4::GetDropperWhiteBalanceProPhotoRGB(const double* drop
     CHECK_PTR(p_temperature);
     CHECK_PTR(p_tint);
     double XYZ[3], light[3], white[3], picked[3];
-    CHECK_HR(m_fnCorColorTemptoXYZLocus(dWhitePointTemperature, dWhitePointTint, XYZ));
-    m_fnTransformVector(kXYZToCones, XYZ, light);
-    m_fnTransformVector(kXYZToCones, kD50, white);
-    m_fnTransformVector(kROMMToXYZ, dropper_rgb, XYZ);
-    m_fnTransformVector(kXYZToCones, XYZ, picked);
-    for (int i = 0; i < 3; ++i) light[i] *= picked[i] * white[(i + 1) % 3] * white[(i + 2) % 3];
-    m_fnTransformVector(kConesToXYZ, light, XYZ);
-    if (!FAILED(m_fnXYZtoCorColorTempLocus(XYZ, p_temperature, p_tint))) return S_OK;
-    *p_temperature = dWhitePointTemperature;
-    *p_tint = dWhitePointTint;
-    return E_FAIL;
+    HRESULT hr = m_fnCorColorTemptoXYZLocus(dWhitePointTemperature, dWhitePointTint, XYZ);
+    if (!FAILED(hr)) {
+        m_fnTransformVector(kXYZToCones, XYZ, light);
+        m_fnTransformVector(kXYZToCones, kD50, white);
+        m_fnTransformVector(kROMMToXYZ, dropper_rgb, XYZ);
+        m_fnTransformVector(kXYZToCones, XYZ, picked);
+        for (int i = 0; i < 3; ++i) light[i] *= picked[i] * white[(i + 1) % 3] * white[(i + 2) % 3];
+        m_fnTransformVector(kConesToXYZ, light, XYZ);
+        if (FAILED(m_fnXYZtoCorColorTempLocus(XYZ, p_temperature, p_tint))) hr = E_FAIL;
+    }
+    if (FAILED(hr)) {
+        *p_temperature = dWhitePointTemperature;
+        *p_tint = dWhitePointTint;
+    }
+    return hr;
 }
 
 }  // namespace pixora

@@ -60,7 +60,7 @@ public:
                                 double* pdTint) const;
 
     // The light to ask for so that a colour of the picture, 0..nChannelBoundary, becomes grey. The white
-    // point is that of the picture; it is also the answer when the search fails.
+    // point is that of the picture; after any failure but E_POINTER it also stands in the results.
     HRESULT GetDropperWhiteBalanceProPhotoRGB(const double* dDropperRGB, double dWhitePointTemperature,
                                               double dWhitePointTint, double* dTemperature, double* dTint,
                                               int32_t nChannelBoundary) const;
@@ -84,6 +84,7 @@ public:
     HRESULT GetAutoWhiteBalance(const PixelBuffer& pixelBufferIn, int32_t nWhitePointTemperature,
                                 int32_t nWhitePointTint, double* pdTemperature, double* pdTint) const;
 
+    // As in version 3, for a colour of any scale.
     HRESULT GetDropperWhiteBalanceProPhotoRGB(const double* dropper_rgb, double dWhitePointTemperature,
                                               double dWhitePointTint, double* p_temperature,
                                               double* p_tint) const;

@@ -163,7 +163,7 @@ TEST(WhiteBalance, DropperMakesThePickedColourGrey) {
     expectGrey(Balanced(kEngine4, Light(std::lround(T4), std::lround(tint4)), {22000, 20000, 15000}));
 }
 
-TEST(WhiteBalance, BadLightsWriteNothing) {
+TEST(WhiteBalance, BadLightsAreRefused) {
     const double card[] = {22000, 20000, 15000};
     uint16_t pixel[] = {1000, 2000, 3000, 4000};
     double T = 7, tint = 7;
@@ -183,12 +183,19 @@ TEST(WhiteBalance, BadLightsWriteNothing) {
         refuse(kEngine3);
         refuse(kEngine4);
         if (asShot == 5000) continue;
-        EXPECT_EQ(E_INVALIDARG,
-                  kEngine3.GetDropperWhiteBalanceProPhotoRGB(card, asShot, 0, &T, &tint, 65535));
-        EXPECT_EQ(E_INVALIDARG, kEngine4.GetDropperWhiteBalanceProPhotoRGB(card, asShot, 0, &T, &tint));
+        T = tint = 7;
         EXPECT_EQ(E_INVALIDARG,
                   kEngine4.GetAutoWhiteBalance(BufferOf({pixel, 1, 1, 4, 4}), asShot, 0, &T, &tint));
         EXPECT_EQ(std::pair(7.0, 7.0), std::pair(T, tint));
+
+        // Droppers answer a failure with the light as shot, whatever it is.
+        const std::pair asShotLight(double(asShot), 3.0);
+        EXPECT_EQ(E_INVALIDARG,
+                  kEngine3.GetDropperWhiteBalanceProPhotoRGB(card, asShot, 3, &T, &tint, 65535));
+        EXPECT_EQ(asShotLight, std::pair(T, tint));
+        T = tint = 7;
+        EXPECT_EQ(E_INVALIDARG, kEngine4.GetDropperWhiteBalanceProPhotoRGB(card, asShot, 3, &T, &tint));
+        EXPECT_EQ(asShotLight, std::pair(T, tint));
     }
 
     // Tints at which the light as shot would have no luminance.

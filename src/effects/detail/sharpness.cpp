@@ -100,7 +100,8 @@ HRESULT DrawMaskCurve(int32_t nMask, int32_t B, CBasicAdjuster& curve) {
             x[i] = 0;
         }
         if (x[i] >= B) {
-            y[i] = std::max(B - 2 * (x[i] - B), 0);
+            y[i] = B - 2 * (x[i] - B);
+            if (y[i] < 0) y[i] = i == 2 ? B : 0;  // only where the largest sample is 255
             x[i] = B;
         }
     }

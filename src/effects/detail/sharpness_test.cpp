@@ -269,6 +269,24 @@ TEST(Sharpness, StrongEdgesAreCompressed) {
     }
 }
 
+// The curve of the mask is drawn for 16 bits, and its points leave a scale of 255 by far.
+TEST(Sharpness, EightBitMaskKeepsStrongEdges) {
+    SharpnessInfo info;
+    info.dBound = 255;
+    for (const auto& [nEdge, nExpected] : {std::pair{240, 255}, {100, 0}}) {
+        GuardedPlane<uint16_t> luma(9, 9, 1), mask(9, 9, 1);
+        std::vector<int32_t> edges(9 * luma.View().stride, 10 * nEdge);
+        PixelBuffer buffer = BufferOf(luma.View());
+        buffer.nChannelBoundary = 255;
+        const IntPixelBuffer image{
+            .pBuffer = edges.data(), .nWidth = 9, .nHeight = 9, .nStride = buffer.nStride, .nChannel = 1};
+        CSharpenSetting setting = Amount(50);
+        setting.nMask = 60;
+        EXPECT_EQ(S_OK, CSharpness().GetSharpenessMask(buffer, image, BufferOf(mask.View()), setting, info));
+        EXPECT_EQ(nExpected, mask.At(4, 4)) << nEdge;
+    }
+}
+
 TEST(Sharpness, AnalysisCoversTheWholePicture) {
     constexpr int32_t kWidth = 1060, kHeight = 40, kTile = 1024;
     Picture picture = MakeScene(kWidth, kHeight), left(kTile, kHeight), right(kWidth - kTile, kHeight);

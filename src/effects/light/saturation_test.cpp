@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <cstdlib>
+#include <vector>
 
 #include "pixel/pixel_testing.h"
 #include "pixel/working_space.h"
@@ -52,6 +52,8 @@ TEST(Saturation, KnownColours) {
     // 8-bit values: 128 is the sRGB grey with the luminance of the colour.
     ExpectNear({90, 90, 90, 7}, Saturated(70, {90, 90, 90, 7}, 255), 0);
     ExpectNear({128, 128, 128, 7}, Saturated(-100, {50, 100, 200, 7}, 255), 1);
+    ExpectNear({79, 147, 210, 7}, Saturated(50, {100, 150, 200, 7}, 255), 1);
+    ExpectNear({134, 119, 105, 7}, Saturated(-50, {150, 120, 90, 7}, 255), 1);
 }
 
 // The single-colour conversions, one pixel at a time.
@@ -91,19 +93,30 @@ TEST(Saturation, EqualsANaiveComputation) {
     }
 }
 
-// All 8-bit colours of a picture, or a part of them under a sanitizer.
+// Colours from all over the 8-bit cube.
 TEST(Saturation, WithoutColourOnlyTheLightnessIsLeft) {
-    for (int32_t i = 0; i < 1 << 24; i += testing::kSanitized ? 6011 : 61) {
+    constexpr int32_t kStep = testing::kSanitized ? 6011 : 61;
+    std::vector<Colour> before;
+    for (int32_t i = 0; i < 1 << 24; i += kStep) {
         uint16_t red = i >> 16, green = i >> 8 & 255, blue = i & 255;
         g_ROMMRGBColorContext.SRGBToProPhotoRGB(red, green, blue, 65535);
-        const Colour grey = Saturated(-100, {blue, green, red, 0});
-        const auto [lowest, highest] = std::minmax({grey[0], grey[1], grey[2]});
-        ASSERT_LE(highest - lowest, 2) << i;
-        const uint16_t before[] = {red, green, blue}, after[] = {grey[2], grey[1], grey[0]};
-        int32_t labBefore[3], labAfter[3];
-        g_LABColorContext.RGBToLAB(before, labBefore);
-        g_LABColorContext.RGBToLAB(after, labAfter);
-        ASSERT_NEAR(labBefore[0], labAfter[0], 4) << i;
+        before.push_back({blue, green, red, 0});
+    }
+    auto after = before;
+    const auto count = static_cast<int32_t>(after.size());
+    const PixelBuffer row = BufferOf({after[0].data(), count, 1, after.size() * 4, 4});
+    ASSERT_EQ(S_OK, kEngine.SetSaturationEffect(row, row, Percent(-100)));
+
+    const auto lightness = [](const Colour& colour) {
+        const uint16_t rgb[] = {colour[2], colour[1], colour[0]};
+        int32_t lab[3];
+        g_LABColorContext.RGBToLAB(rgb, lab);
+        return lab[0];
+    };
+    for (int32_t i = 0; i < count; ++i) {
+        const auto [lowest, highest] = std::minmax({after[i][0], after[i][1], after[i][2]});
+        ASSERT_LE(highest - lowest, 2) << i * kStep;
+        ASSERT_NEAR(lightness(before[i]), lightness(after[i]), 4) << i * kStep;
     }
 }
 

@@ -60,6 +60,12 @@ TEST(Levels, CurvesPassThroughTheirPairs) {
     }
 }
 
+TEST(Levels, AnswersMissingMemory) {
+    platform::FailPagesAfter(0);
+    CToneLevelRGBData data;
+    EXPECT_EQ(E_OUTOFMEMORY, CToneLevelControl().GenerateEffectData(CToneLevelRGBSetting(), data));
+}
+
 TEST(Levels, WithoutAChangedPairThereIsNoEffect) {
     CToneLevelSetting channels;
     CToneLevelRGBSetting all;

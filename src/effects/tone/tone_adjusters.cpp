@@ -29,8 +29,10 @@ struct Pivots {
         }
     }
 
-    // The slope of the straight line from pivot i to pivot j.
-    double Chord(int32_t i, int32_t j) const { return static_cast<double>(y[j] - y[i]) / (x[j] - x[i]); }
+    // The slope of the straight line from pivot i to pivot j. On a small boundary both may be the same point.
+    double Chord(int32_t i, int32_t j) const {
+        return y[j] == y[i] ? 0.0 : static_cast<double>(y[j] - y[i]) / (x[j] - x[i]);
+    }
 
     // Each slope up to the last but one lies halfway between that of the pivot before and the chord to the
     // next.

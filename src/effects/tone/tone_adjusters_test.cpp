@@ -126,6 +126,14 @@ TEST(ToneAdjusters, ZeroIsTheIdentity) {
     EXPECT_EQ(Identity(), Drawn(kDodgeBurnSaturation, 0));
 }
 
+// With 8 bits the last two pivots of a weak white point are one.
+TEST(ToneAdjusters, AWeakWhitePointKeepsTheLightsOf8Bits) {
+    for (const double amount : {0.5, 1.0, 2.0, 3.0}) {
+        const Entries table = Drawn(kWhite, amount, C1SPLINE_STRATEGY, 255);
+        for (uint32_t i = 0; i < 256; ++i) EXPECT_NEAR(i, table[i], 2) << amount;
+    }
+}
+
 TEST(ToneAdjusters, FittedTablesAreBlended) {
     constexpr auto kBlack8 = &CBlackPointAdjuster8::SetBlackPoint;
     constexpr auto kWhite8 = &CWhitePointAdjuster8::SetWhitePoint;

@@ -84,7 +84,7 @@ RegionPivots LightDarkPivots(const CToneCurveRGBSetting& setting) {
     const float y2 =
         bLateSplit && offset < 0 ? split + offset : split + offset * 2 * (bLateSplit ? 1 - split : split);
     const float y1 = y2 * (1 - (middle - low) / middle);
-    const float y3 = y2 + (1 - y2) * (high - middle) / (1 - middle);
+    const float y3 = std::min(1.0f, y2 + (1 - y2) * (high - middle) / (1 - middle));
     return {{0, x1, split, x3, 1}, {0, y1, y2, y3, 1}};
 }
 
@@ -94,6 +94,7 @@ public:
     CurveStack(CBasicAdjuster& result, bool bGamma) : m_result(result), m_bGamma(bGamma) {}
 
     HRESULT Begin(int32_t nMaxValue) {
+        CHECK_ALLOC(m_curve.Table().data());
         CHECK_HR(m_result.SetBoundary(nMaxValue));
         return m_curve.SetBoundary(nMaxValue);
     }
@@ -164,6 +165,7 @@ bool CToneCurveRGBSetting::IsNoEffect() const {
 
 HRESULT CToneCurveControl::m_fnGenerateCurveTable(const CToneCurveRGBSetting& setting, bool bGamma,
                                                   CBasicAdjuster& curve) {
+    CHECK_ALLOC(curve.Table().data());
     // The table may hold an earlier curve beyond the new boundary.
     CHECK_HR(curve.SetBoundary(65535));
     CHECK_HR(curve.ResetMappingTable());

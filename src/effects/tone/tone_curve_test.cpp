@@ -145,6 +145,20 @@ TEST(ToneCurve, DrawsForDisplayWithoutGamma) {
     }
 }
 
+// Strong lights push a pivot to the very top, where rounding must not push it over.
+TEST(ToneCurve, StrongLightsHaveACurveForEverySplit) {
+    const std::tuple<int32_t, int32_t, float> cases[] = {
+        {99, 84, 0.235900253f}, {99, 42, 0.210940525f}, {94, 94, 0.213889301f}};
+    for (const auto& [lights, darks, split] : cases) {
+        CToneCurveRGBSetting curve = Regions(0, lights, darks, 0);
+        curve.fShadowSplit = 0.1f;
+        curve.fMiddleSplit = split;
+        CBasicAdjuster table;
+        EXPECT_EQ(S_OK, CToneCurveControl::m_fnGenerateCurveTable(curve, true, table)) << split;
+        EXPECT_EQ(65535u, table.Table()[65535]);
+    }
+}
+
 TEST(ToneCurve, AFinishedTableReplacesAllOfAnEarlierCurve) {
     MapOneCurve map;
     map(kBright, {0, 0, 0});
@@ -195,6 +209,14 @@ TEST(ToneCurve, LeavesOutWhatChangesNothingOrIsOutOfRange) {
         const auto bgr = map(channels, {20000, 0, 10000});
         EXPECT_EQ(bNoEffect, bgr[0] == 20000) << index;
         EXPECT_NEAR(14953, bgr[2], 2) << index;
+    }
+}
+
+TEST(ToneCurve, AnswersMissingMemory) {
+    for (const int nTables : {0, 1}) {  // the result, and the curve that is drawn into it
+        platform::FailPagesAfter(nTables);
+        CToneCurveRGBData data;
+        EXPECT_EQ(E_OUTOFMEMORY, CToneCurveControl().GenerateEffectData(kBright, data)) << nTables;
     }
 }
 
