@@ -4,7 +4,7 @@
 
 namespace pixora {
 
-// Makes the denoise, object-clone, HDR and lens-blur objects of the Draxil libraries.
+// Stands for the Draxil libraries: denoise, object clone, HDR and lens blur. Nothing loads them yet.
 class DraxilLoader {};
 
 inline constinit ObjectHolder<DraxilLoader> g_DraxilLoaderPtr;

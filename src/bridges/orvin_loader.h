@@ -4,7 +4,7 @@
 
 namespace pixora {
 
-// Makes the selection objects of the Orvin library.
+// Stands for the Orvin library, which selects objects. Nothing loads it yet.
 class OrvinLoader {};
 
 inline constinit ObjectHolder<OrvinLoader> g_OrvinLoaderPtr;

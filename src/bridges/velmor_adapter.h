@@ -4,7 +4,7 @@
 
 namespace pixora {
 
-// Makes the denoise and HDR objects of the Velmor library, on a thread of its own.
+// Stands for the Velmor library: denoise and HDR of films. Nothing loads it yet.
 class VelmorLoaderAdapter {};
 
 inline constinit ObjectHolder<VelmorLoaderAdapter> g_VelmorLoaderPtr;

@@ -3,21 +3,15 @@
 #include <algorithm>
 
 #include "cache/same_task.h"
-#include "tasks/task_manager.h"
 
 namespace pixora {
-namespace {
-
-size_t PositionOf(TaskID eTaskID, const TaskList& tasks) {
-    const auto hasId = [eTaskID](const auto& task) { return task->eTaskID == eTaskID; };
-    return static_cast<size_t>(std::ranges::find_if(tasks, hasId) - tasks.begin());
-}
-
-}  // namespace
 
 bool CBaseDataCache::IsUpstreamChanged(const DataCacheRun& run) const {
-    const size_t position = PositionOf(m_eTaskID, run.current);
-    if (position == run.current.size() || position != PositionOf(m_eTaskID, run.previous)) return true;
+    const auto positionIn = [this](const TaskList& tasks) {
+        return static_cast<size_t>(FindTask(tasks, m_eTaskID) - tasks.begin());
+    };
+    const size_t position = positionIn(run.current);
+    if (position == run.current.size() || position != positionIn(run.previous)) return true;
     if (position == run.previous.size()) return true;
     for (size_t i = 0; i < position; ++i) {
         if (PastesPatches(run.current[i]->eTaskID)) return true;

@@ -10,6 +10,7 @@
 #include "pixel/host_rows.h"
 #include "runtime/check.h"
 #include "tasks/image_services.h"
+#include "tasks/task_manager.h"
 #include "tasks/task_table.h"
 
 namespace pixora {
@@ -75,10 +76,10 @@ public:
     void ClearCache() override { m_entries.clear(); }
 
     void BeginRun(const DataCacheRun& run) override {
-        const CBaseTaskInfo* current = FindFirst(run.current, GetTaskID());
-        if (!current) return ClearCache();
-        const CBaseTaskInfo* previous = FindFirst(run.previous, GetTaskID());
-        if (run.bSameRegion && !IsUpstreamChanged(run) && !Entry::IsSettingChanged(*previous, *current))
+        const auto current = FindTask(run.current, GetTaskID());
+        if (current == run.current.end()) return ClearCache();
+        const auto previous = FindTask(run.previous, GetTaskID());
+        if (run.bSameRegion && !IsUpstreamChanged(run) && !Entry::IsSettingChanged(**previous, **current))
             return;
         for (auto& entry : m_entries) entry.second.bValid = false;
     }
@@ -99,13 +100,6 @@ private:
     Entry& Find(int32_t nKey) {
         std::lock_guard lock(m_lock);
         return m_entries[nKey];
-    }
-
-    static const CBaseTaskInfo* FindFirst(const TaskList& tasks, TaskID eTaskID) {
-        for (const auto& task : tasks) {
-            if (task->eTaskID == eTaskID) return task.get();
-        }
-        return nullptr;
     }
 
     std::mutex m_lock;

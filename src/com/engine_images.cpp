@@ -1,6 +1,4 @@
 // The pictures that a host has set, and their buffers.
-#include <utility>
-
 #include "com/engine_object.h"
 #include "com/host_checks.h"
 #include "com/services.h"

@@ -8,21 +8,15 @@
 
 namespace pixora {
 
+static bool IsFiniteParameter(const FeaturePoint& point) {
+    return std::isfinite(point.x) && std::isfinite(point.y);
+}
+
 namespace {
 
-bool IsFinite(double value) {
-    return std::isfinite(value);
-}
-bool IsFinite(const FeaturePoint& point) {
-    return IsFinite(point.x) && IsFinite(point.y);
-}
-template <size_t n>
-bool IsFinite(const FeaturePoint (&points)[n]) {
-    return std::all_of(points, points + n, [](const FeaturePoint& point) { return IsFinite(point); });
-}
 template <class... Field>
 bool AreFinite(const Field&... fields) {
-    return (IsFinite(fields) && ...);
+    return (IsFiniteParameter(fields) && ...);
 }
 
 HRESULT Require(bool bValid) {

@@ -2,8 +2,6 @@
 // anything else that is wrong E_INVALIDARG. Behind these checks, code trusts its arguments.
 #pragma once
 
-#include <cmath>
-
 #include "pixel/host_rows.h"
 #include "pixora/masks.h"
 #include "pixora/task_info.h"
@@ -19,13 +17,8 @@ HRESULT CheckRecord(const BufferDataChunk& buffer);
 
 HRESULT CheckRecord(const BaseMaskInfo& info);
 HRESULT CheckRecord(const EffectInfo& info);
-HRESULT CheckRecord(const BrushPointList& points);
 
 HRESULT CheckRecord(const GradientEffectSetting& setting);
 HRESULT CheckRecord(const BrushEffectSetting& setting);
-
-inline bool IsScale(float fScale) {
-    return std::isfinite(fScale) && fScale > 0.0f;
-}
 
 }  // namespace pixora

@@ -1,6 +1,5 @@
 #include "com/host_checks.h"
 
-#include <cstring>
 #include <functional>
 #include <limits>
 #include <tuple>
@@ -355,7 +354,7 @@ Info MaskInfo(int32_t eMaskType, const Entry* pEntries, int32_t nCount) {
     return info;
 }
 
-// entries(record, value) sets one number of an entry.
+// Spoils each of the fields in the last of two entries.
 template <class Entry, class... Field>
 void ExpectFiniteMask(int32_t eMaskType, Field Entry::*... fields) {
     const auto check = [&](auto field) {

@@ -1,7 +1,6 @@
 #include "com/task_translation.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "bridges/velmor_control.h"
 #include "effects/colour/black_white.h"

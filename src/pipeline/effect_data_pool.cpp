@@ -1,6 +1,7 @@
 #include "pipeline/effect_data_pool.h"
 
 namespace pixora {
+
 CBaseEffectData* CEffectDataContainer::Find(const Key& key) const {
     const auto found = m_mapEffectData.find(key);
     return found == m_mapEffectData.end() ? nullptr : found->second.pEffectData.get();

@@ -198,8 +198,7 @@ HRESULT CImage::MakePicture(const RenderPlan& plan, const TaskRunner& runner) {
 TaskList CImage::GetInfoTasks() const {
     TaskList tasks = m_infoTasks;
     for (const TaskID id : {TASK_WHITE_BALANCE, TASK_TONE}) {
-        const auto found =
-            std::ranges::find(m_ptrTaskInfos, id, [](const auto& task) { return task->eTaskID; });
+        const auto found = FindTask(m_ptrTaskInfos, id);
         if (!tasks.empty() && found != m_ptrTaskInfos.end()) tasks.push_back(*found);
     }
     return tasks;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 
 #include "cache/data_cache.h"
@@ -26,6 +27,11 @@ enum RunProperty : int32_t {
 };
 using PropertyBlock = std::array<int32_t, RUN_PROPERTY_COUNT>;
 inline constexpr PropertyBlock kInitialProperties{0, 0, 1, 1, 0, 1, 0, 0, 0, 0, 0};
+
+// Whether one picture can be this many times as large as another.
+inline bool IsScale(float fScale) {
+    return std::isfinite(fScale) && fScale > 0.0f;
+}
 
 // What an image is made of. The services belong to the engine object and outlive the image.
 struct ImageProperty {

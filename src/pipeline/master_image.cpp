@@ -1,7 +1,6 @@
 #include "pipeline/master_image.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "pixel/image_stretch.h"
 #include "runtime/check.h"
@@ -14,7 +13,7 @@ CMasterImage::CMasterImage(const ImageProperty& property)
 CMasterImage::~CMasterImage() = default;
 
 HRESULT CMasterImage::RegisterRatio(int32_t nBufferID, float fRatio, const HostRows& buffer) {
-    if (!(fRatio > 0.0f) || !std::isfinite(fRatio)) return E_INVALIDARG;
+    if (!IsScale(fRatio)) return E_INVALIDARG;
     if (!buffer.ppBuffer != !m_Property.buffer.ppBuffer) return E_INVALIDARG;
     const auto taken = [&] {
         DbgLog("[RegisterRatio] This buffer ID: (%d) ratio: (%f) image is already exist", nBufferID, fRatio);

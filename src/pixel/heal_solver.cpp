@@ -8,7 +8,6 @@
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 #include "runtime/saturate.h"
-#include "runtime/thread_pool_holder.h"
 
 namespace pixora {
 namespace {
@@ -237,17 +236,13 @@ HRESULT CCSRMatrix::CovariantDerivativeSolver(const uint16_t* pMask, const int32
     });
     FillEquations(patch, pDiv, pTar, system);
 
-    const auto solve = [&](int32_t index) {
-        const int32_t c = kColours - 1 - index;  // red first
+    const auto solve = [&](const RegionPart& part) {
+        const int32_t c = kColours - 1 - part.index;  // red first
         return ConjGradSolver(system.matrix.pColptr, system.matrix.pRowptr, system.matrix.pValue,
                               &system.Side(c, 0), n, &system.Solution(c, 0), bFirstPass);
     };
-    HRESULT hr = S_OK;
-    if (RegionPartCount() > 1) {
-        hr = g_ThreadPoolPtr.Get()->Run(kColours, solve);
-    } else {
-        for (int32_t i = 0; i < kColours && !FAILED(hr); ++i) hr = solve(i);
-    }
+    const MVRECT colours{0, 0, 1, kColours};
+    const HRESULT hr = detail::RunRegion(colours, colours, Split::Rows, kColours, detail::PartCall(solve));
     if (FAILED(hr)) return hr;
 
     if (bFirstPass) {

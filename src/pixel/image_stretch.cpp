@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "platform/pages.h"
@@ -62,7 +63,10 @@ Stretch Plan(const HostRows& source, const MVRECT& region, const BufferData& des
 template <class Sample, int kChannels>
 using AcceleratorStretch = RegionKernel<Split::Rows, INSTRUCTION_SETS(StretchRows<Sample, kChannels>)>;
 
-HRESULT Run(const HostRows& source, const BufferData& destination, const Stretch& stretch) {
+HRESULT Run(const HostRows& source, const BufferData& destination, Stretch stretch) {
+    const platform::Pages pBuf(stretch.WorkBytes());
+    CHECK_ALLOC(pBuf);
+    stretch.pWork = pBuf.Data<float>();
     std::vector<const uint8_t*> rows(source.nHeight);
     for (int32_t y = 0; y < source.nHeight; ++y) rows[y] = source.Row(y);
     const Plane<const uint8_t* const> from{rows.data(), 1, source.nHeight, 1};
@@ -109,11 +113,7 @@ HRESULT CImageStretch::StretchImage(const HostRows& source, const BufferData& de
     DbgLog("CImageStretch StretchImage nMode(%d) dXFactor(%f) dYFactor(%f)", static_cast<int>(kind),
            static_cast<double>(destination.nWidth) / source.nWidth,
            static_cast<double>(destination.nHeight) / source.nHeight);
-    Stretch stretch = Plan(source, source.Rect(), destination, kind);
-    const platform::Pages pBuf(stretch.WorkBytes());
-    CHECK_ALLOC(pBuf);
-    stretch.pWork = pBuf.Data<float>();
-    return Run(source, destination, stretch);
+    return Run(source, destination, Plan(source, source.Rect(), destination, kind));
 }
 
 HRESULT CImageStretch::StretchImageROI(const BufferData& source, const BufferData& destination,
@@ -128,13 +128,10 @@ HRESULT CImageStretch::StretchImageROI(const BufferData& source, const BufferDat
         return E_INVALIDARG;
     const auto kind = InterpolationOf(nMode);
     Stretch stretch = Plan(source, region, destination, kind);
-    const platform::Pages pBuffer(stretch.WorkBytes());
-    CHECK_ALLOC(pBuffer);
     DbgLog("StretchImageROI nMode(%d) xFactor(%f) yFactor(%f) BufferSize: (%d)", static_cast<int>(kind),
            static_cast<double>(destination.nWidth) / region.Width(),
-           static_cast<double>(destination.nHeight) / region.Height(), static_cast<int>(pBuffer.Size()));
-    stretch.pWork = pBuffer.Data<float>();
-    return Run(source, destination, stretch);
+           static_cast<double>(destination.nHeight) / region.Height(), static_cast<int>(stretch.WorkBytes()));
+    return Run(source, destination, std::move(stretch));
 }
 
 }  // namespace pixora

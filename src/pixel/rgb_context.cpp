@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "pixel/matrix3.h"
+#include "pixel/srgb_curve.h"
 #include "runtime/check.h"
 
 namespace pixora {
@@ -212,10 +213,7 @@ HRESULT CRGBColorContext::RGBToLAB(const double* RGB, double* LAB, double dScale
     constexpr double kMatrix[] = {0.4124, 0.3576, 0.1805, 0.2126, 0.7152, 0.0722, 0.0193, 0.1192, 0.95};
     constexpr double kWhite[] = {95.047, 100, 108.883};
     double linear[3], f[3];
-    ForEachChannel(RGB, linear, [&](double value) {
-        const double v = value / dScale;
-        return 100 * (v <= 0.04045 ? v / 12.92 : std::pow((v + 0.055) / 1.055, 2.4));
-    });
+    ForEachChannel(RGB, linear, [&](double value) { return 100 * DecodeSRGB(value / dScale); });
     Multiply(kMatrix, linear, f);
     for (int i = 0; i < 3; ++i) {
         const double t = f[i] / kWhite[i];
@@ -239,10 +237,7 @@ HRESULT CRGBColorContext::LABToRGB(const double* LAB, double* RGB, double dScale
     xyz[2] *= 1.08883;
     double linear[3];
     Multiply(kMatrix, xyz, linear);
-    ForEachChannel(linear, RGB, [&](double x) {
-        const double encoded = x > 0.0031308 ? 1.055 * std::pow(x, 0.4166666666666667) - 0.055 : 12.92 * x;
-        return std::clamp(encoded * dScale, 0.0, dScale);
-    });
+    ForEachChannel(linear, RGB, [&](double x) { return std::clamp(EncodeSRGB(x) * dScale, 0.0, dScale); });
     return S_OK;
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pixel/srgb_curve.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 #include "runtime/saturate.h"
@@ -89,14 +90,6 @@ void SRGB16To8(const CROMMRGBColorContext&, uint16_t& red, uint16_t& green, uint
 
 void Limit(uint16_t& red, uint16_t& green, uint16_t& blue, int32_t nBoundary) {
     for (uint16_t* value : {&red, &green, &blue}) *value = std::min<int32_t>(*value, nBoundary);
-}
-
-double DecodeSRGB(double value) {
-    return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
-}
-
-double EncodeSRGB(double linear) {
-    return linear > 0.0031308 ? 1.055 * std::pow(linear, 0.4166666666666667) - 0.055 : 12.92 * linear;
 }
 
 }  // namespace
@@ -275,7 +268,7 @@ HRESULT CROMMRGBColorContext::ColorTransform(PixelBuffer& input, ColorSpace eDes
     green.first += 1;
     red.first += 2;
     const HRESULT hr = pConversion->pRun({*this, red, green, blue});
-    Label(input, eDestination);
+    if (!FAILED(hr)) Label(input, eDestination);
     DbgLog("[%s] end", pConversion->pName);
     return hr;
 }
@@ -295,7 +288,7 @@ HRESULT CROMMRGBColorContext::ColorTransformSplitBGR(PixelBuffer* pInputBGR, Col
         return view;
     };
     const HRESULT hr = pConversion->pRunSplitBGR({*this, plane(2), plane(1), plane(0)});
-    for (int i = 0; i < 3; ++i) Label(pInputBGR[i], eDestination);
+    for (int i = 0; i < 3 && !FAILED(hr); ++i) Label(pInputBGR[i], eDestination);
     DbgLog("[%s] end", pConversion->pNameSplitBGR);
     return hr;
 }

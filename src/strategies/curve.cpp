@@ -183,12 +183,9 @@ HRESULT CLineStrategy::GenerateMappingTable(uint32_t* pnMappingTable, int32_t nB
 
 HRESULT CC1SplineStrategy::SetPivotsWithSlope(const int32_t* pPivotX, const int32_t* pPivotY,
                                               const double* pPivotSlope, int32_t nCount, int32_t nBoundary) {
-    CHECK_PTR(pPivotX);
-    CHECK_PTR(pPivotY);
     CHECK_PTR(pPivotSlope);
-    if (nBoundary < 1) return E_FAIL;
-    if (nCount < 1) return E_INVALIDARG;
-    CHECK_HR(m_fnStorePivots(pPivotX, pPivotY, nCount));
+    const HRESULT hr = CCurveStrategy::SetPivots(pPivotX, pPivotY, nCount, nBoundary);
+    if (FAILED(hr)) return hr;
     m_pdPivotSlope = MakeArray<double>(nCount);
     CHECK_ALLOC(m_pdPivotSlope);
     std::copy_n(pPivotSlope, nCount, m_pdPivotSlope.get());

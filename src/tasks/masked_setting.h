@@ -41,6 +41,9 @@ struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kKind, kTas
     using typename MaskedSetting::Setting::Record;
     using HostEntry = detail::HostEntry<kRecord>;
 
+    // A class sets this to true where the host's entries hold nothing else that must stay.
+    static constexpr bool kOwnsEntries = false;
+
     std::vector<Entry> vecMaskSetting;  // one for each entry of vecMaskType
 
     static auto Parameters(auto& entry) { return Entry::Parameters(entry); }
@@ -53,14 +56,15 @@ struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kKind, kTas
             } else {
                 this->AddMask({record.nMaskType[i], record.nMaskID[i]});
             }
-            Self::CopyEntry(vecMaskSetting.emplace_back(), record.entries[i]);
+            CopyEntry(vecMaskSetting.emplace_back(), record.entries[i]);
         }
     }
 
     void WriteRecord(Record& record) const {
         record.nCount = static_cast<int32_t>(std::min<size_t>(vecMaskSetting.size(), kMaxTaskMasks));
         for (int32_t i = 0; i < record.nCount; ++i) {
-            Self::CopyEntry(record.entries[i], vecMaskSetting[i]);
+            if (Self::kOwnsEntries) record.entries[i] = {};
+            CopyEntry(record.entries[i], vecMaskSetting[i]);
             const MaskRef mask = this->Mask(i);
             if constexpr (detail::HasMask<HostEntry>) {
                 record.entries[i].mask = mask;

@@ -53,8 +53,12 @@ auto HasId(TaskID eTaskID) {
 
 }  // namespace
 
+TaskList::const_iterator FindTask(const TaskList& tasks, TaskID eTaskID) {
+    return std::find_if(tasks.begin(), tasks.end(), HasId(eTaskID));
+}
+
 bool HasTaskId(const TaskList& tasks, TaskID eTaskID) {
-    return std::any_of(tasks.begin(), tasks.end(), HasId(eTaskID));
+    return FindTask(tasks, eTaskID) != tasks.end();
 }
 
 int32_t GetMaxEffectVersion(const TaskList& tasks) {
@@ -64,7 +68,7 @@ int32_t GetMaxEffectVersion(const TaskList& tasks) {
 }
 
 HRESULT FindTaskById(TaskID eTaskID, TaskList& tasks, std::shared_ptr<CBaseTaskInfo>& ptrTask, bool bRemove) {
-    const auto found = std::find_if(tasks.begin(), tasks.end(), HasId(eTaskID));
+    const auto found = FindTask(tasks, eTaskID);
     if (found == tasks.end()) return E_FAIL;
     ptrTask = *found;
     if (bRemove) tasks.erase(found);

@@ -8,6 +8,9 @@
 
 namespace pixora {
 
+// The first task with the identifier, or the end of the list.
+TaskList::const_iterator FindTask(const TaskList& tasks, TaskID eTaskID);
+
 bool HasTaskId(const TaskList& tasks, TaskID eTaskID);
 
 // 0 for an empty list.

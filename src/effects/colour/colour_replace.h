@@ -27,10 +27,7 @@ struct CColorReplaceSetting final : Setting<CColorReplaceSetting, CSimpleEffectS
 struct CMaskColorRepSettingArray final
     : MaskedSetting<CMaskColorRepSettingArray, &TrTaskInfo::colorReplaceMaskSetting, 43,
                     TASK_COLOR_REPLACE_MASK, CColorReplaceSetting> {
-    static void CopyEntry(auto& to, const auto& from) {
-        to = {};
-        MaskedSetting::CopyEntry(to, from);
-    }
+    static constexpr bool kOwnsEntries = true;
 };
 
 }  // namespace pixora

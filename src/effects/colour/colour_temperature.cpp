@@ -160,7 +160,8 @@ UV LocusAt(double T) {
 }
 
 bool IsInRange(const CWhiteBalanceSetting& setting) {
-    return IsWithin(setting.nTemperature, 2000, 50000) && IsWithin(setting.nTint, -300, 300);
+    return IsWithin<double>(setting.nTemperature, kLowest, kHighest) &&
+           IsWithin<double>(setting.nTint, -kHighestTint, kHighestTint);
 }
 
 // The matrix of a colour space, around one of XYZ.

@@ -21,10 +21,7 @@ struct CHSVSetting final
 // The same for each mask.
 struct CHSVMaskSetting final
     : MaskedSetting<CHSVMaskSetting, &TrTaskInfo::hslColorMaskSetting, 40, TASK_HSL_COLOR_MASK, CHSVSetting> {
-    static void CopyEntry(auto& to, const auto& from) {
-        to = {};
-        MaskedSetting::CopyEntry(to, from);
-    }
+    static constexpr bool kOwnsEntries = true;
 
     // The effect data is made from the hues alone.
     bool IsEqualParam(const CBaseTaskInfo* other) const override {

@@ -22,5 +22,14 @@ TEST(Hsl, EffectDataOfMasksDependsOnHuesOnly) {
     EXPECT_FALSE(setting->IsEqualParam(MakeSetting<CHSVMaskSetting>(info).get()));
 }
 
+TEST(Hsl, WritesWholeEntriesOfMasks) {
+    TrTaskInfo info;
+    info.hslColorMaskSetting.nCount = 1;
+    const auto setting = MakeSetting<CHSVMaskSetting>(info);
+    info.hslColorMaskSetting.entries[0].byReserved[0] = 1;
+    ASSERT_EQ(S_OK, setting->GetTrTaskInfo(info));
+    EXPECT_EQ(0, info.hslColorMaskSetting.entries[0].byReserved[0]);
+}
+
 }  // namespace
 }  // namespace pixora

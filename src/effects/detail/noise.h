@@ -38,11 +38,7 @@ struct CMaskNoiseSettingArray final : MaskedSetting<CMaskNoiseSettingArray, &TrT
                                                     TASK_NOISE_MASK, CNoiseSetting> {
     static constexpr bool kVersionCounts = true;
     static constexpr bool kHasVideoMode = true;
-
-    static void CopyEntry(auto& to, const auto& from) {
-        to = {};
-        MaskedSetting::CopyEntry(to, from);
-    }
+    static constexpr bool kOwnsEntries = true;
 
     // Each mask is denoised by its own setting, which says in which version and mode.
     void ReadRecord(const Record& record) {

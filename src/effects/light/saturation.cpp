@@ -5,7 +5,6 @@
 
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
-#include "runtime/saturate.h"
 
 namespace pixora {
 namespace {
