@@ -1,6 +1,5 @@
 #include "pipeline/all_tasks.h"
 
-#include "cache/cache_buffer_task.h"
 #include "effects/colour/white_balance.h"
 #include "effects/detail/sharpness.h"
 #include "effects/light/saturation.h"
@@ -9,6 +8,7 @@
 #include "effects/tone/tone.h"
 #include "effects/tone/tone_curve.h"
 #include "geometry/crop_rotate.h"
+#include "pipeline/cache_buffer_task.h"
 #include "tasks/output_task.h"
 
 namespace pixora {

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "cache/data_cache.h"
-#include "cache/image_cache.h"
 #include "effects/detail/sharpness.h"
 #include "pipeline/effect_data_pool.h"
+#include "pipeline/image_cache.h"
 #include "pipeline/image_property.h"
 #include "pipeline/working_picture.h"
 #include "tasks/buffer_settings.h"

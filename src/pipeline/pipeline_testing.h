@@ -10,7 +10,7 @@
 #include <random>
 #include <vector>
 
-#include "cache/cache_buffer_task.h"
+#include "pipeline/cache_buffer_task.h"
 #include "pipeline/master_image.h"
 #include "pixel/working_space.h"
 #include "runtime/copy_plane.h"

@@ -1,7 +1,7 @@
 #include <cstring>
 #include <numeric>
 
-#include "cache/cache_buffer_task.h"
+#include "pipeline/cache_buffer_task.h"
 #include "pipeline/master_image.h"
 #include "runtime/bench_support.h"
 #include "tasks/output_task.h"

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "cache/image_cache.h"
+#include "pipeline/image_cache.h"
 #include "pipeline/image_property.h"
 #include "tasks/buffer_settings.h"
 #include "tasks/finish_task.h"

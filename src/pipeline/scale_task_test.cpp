@@ -4,8 +4,8 @@
 
 #include "effects/detail/noise.h"
 #include "effects/detail/sharpness.h"
+#include "effects/detail/sharpness_mask.h"
 #include "geometry/crop_rotate.h"
-#include "masks/sharpness_mask.h"
 #include "retouch/object.h"
 #include "retouch/red_eye.h"
 #include "retouch/spot.h"

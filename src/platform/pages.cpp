@@ -3,11 +3,13 @@
 #include <sys/mman.h>
 
 #include <atomic>
+#include <cstdlib>
+#include <cstring>
 
 namespace pixora::platform {
 namespace {
 
-constexpr size_t kHugePage = size_t{2} << 20;
+constexpr size_t kPage = 4096;
 
 std::atomic<size_t> s_nInUse{0};
 std::atomic<size_t> s_nPeak{0};
@@ -24,6 +26,25 @@ void CountUse(size_t bytes) {
     while (peak < now && !s_nPeak.compare_exchange_weak(peak, now, std::memory_order_relaxed)) {
     }
 }
+
+#ifdef __SANITIZE_ADDRESS__
+
+// The sanitizer watches only the heap, and sees an overrun only behind the exact size.
+void* Take(size_t bytes) {
+    constexpr size_t kLargest = size_t{1}
+                                << 36;  // where a mapping would be refused, the sanitizer ends the process
+    void* memory = nullptr;
+    if (bytes > kLargest || posix_memalign(&memory, kPage, bytes) != 0) return nullptr;
+    return std::memset(memory, 0, bytes);
+}
+
+void GiveBack(void* memory, size_t) {
+    std::free(memory);
+}
+
+#else
+
+constexpr size_t kHugePage = size_t{2} << 20;
 
 void* Map(size_t bytes) {
     void* memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
@@ -43,13 +64,22 @@ void* MapHuge(size_t bytes) {
     return memory + head;
 }
 
+void* Take(size_t bytes) {
+    const size_t rounded = (bytes + kPage - 1) / kPage * kPage;
+    return rounded < kHugePage ? Map(rounded) : MapHuge(rounded);
+}
+
+void GiveBack(void* memory, size_t bytes) {
+    munmap(memory, bytes);
+}
+
+#endif
+
 }  // namespace
 
 Pages::Pages(size_t bytes) {
-    constexpr size_t kPage = 4096;
     if (bytes == 0 || bytes > SIZE_MAX - kPage || MustFail()) return;
-    const size_t rounded = (bytes + kPage - 1) / kPage * kPage;
-    m_pMemory = rounded < kHugePage ? Map(rounded) : MapHuge(rounded);
+    m_pMemory = Take(bytes);
     if (!m_pMemory) return;
     m_nBytes = bytes;
     CountUse(m_nBytes);
@@ -57,7 +87,7 @@ Pages::Pages(size_t bytes) {
 
 void Pages::Release() {
     if (!m_pMemory) return;
-    munmap(m_pMemory, m_nBytes);
+    GiveBack(m_pMemory, m_nBytes);
     s_nInUse.fetch_sub(m_nBytes, std::memory_order_relaxed);
     m_pMemory = nullptr;
     m_nBytes = 0;

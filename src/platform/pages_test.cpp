@@ -35,5 +35,13 @@ TEST(Pages, AreEmptyWhenRefused) {
     EXPECT_TRUE(Pages(10));
 }
 
+#ifdef __SANITIZE_ADDRESS__
+TEST(Pages, ShowAnOverrunToTheSanitizer) {
+    constexpr size_t kRow = 24, kRows = 5;
+    const Pages pages(kRow * kRows);
+    EXPECT_DEATH(pages.Data<volatile uint8_t>()[kRow * kRows] = 1, "heap-buffer-overflow");
+}
+#endif
+
 }  // namespace
 }  // namespace pixora::platform

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cache/sharpness_cache.h"
+#include "effects/detail/sharpness_cache.h"
 #include "tasks/effect_task.h"
 #include "tasks/setting.h"
 #include "tasks/task_table.h"

@@ -1,8 +1,8 @@
-#include "cache/image_cache.h"
+#include "pipeline/image_cache.h"
 
 #include <gtest/gtest.h>
 
-#include "cache/cache_buffer_task.h"
+#include "pipeline/cache_buffer_task.h"
 
 namespace pixora {
 namespace {

@@ -1,4 +1,4 @@
-#include "masks/skin_tone.h"
+#include "retouch/skin_tone.h"
 
 #include "tasks/setting_testing.h"
 

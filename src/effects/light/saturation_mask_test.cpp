@@ -1,4 +1,4 @@
-#include "masks/saturation_mask.h"
+#include "effects/light/saturation_mask.h"
 
 #include "tasks/setting_testing.h"
 

@@ -1,4 +1,4 @@
-#include "masks/skin_smoothing.h"
+#include "retouch/skin_smoothing.h"
 
 #include "tasks/setting_testing.h"
 

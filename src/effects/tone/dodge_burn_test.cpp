@@ -1,4 +1,4 @@
-#include "masks/dodge_burn.h"
+#include "effects/tone/dodge_burn.h"
 
 #include "tasks/setting_testing.h"
 

@@ -1,4 +1,4 @@
-#include "cache/sharpness_cache.h"
+#include "effects/detail/sharpness_cache.h"
 
 #include "effects/detail/sharpness.h"
 #include "runtime/object_holder.h"

@@ -1,4 +1,4 @@
-#include "cache/image_cache.h"
+#include "pipeline/image_cache.h"
 
 #include <algorithm>
 

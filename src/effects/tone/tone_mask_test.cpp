@@ -1,4 +1,4 @@
-#include "masks/tone_mask.h"
+#include "effects/tone/tone_mask.h"
 
 #include "tasks/setting_testing.h"
 

@@ -1,4 +1,4 @@
-#include "masks/sharpness_mask.h"
+#include "effects/detail/sharpness_mask.h"
 
 #include "tasks/setting_testing.h"
 

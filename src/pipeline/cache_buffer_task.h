@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cache/image_cache.h"
+#include "pipeline/image_cache.h"
 #include "runtime/check.h"
 
 namespace pixora {

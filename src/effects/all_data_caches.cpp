@@ -1,5 +1,5 @@
 #include "cache/data_cache.h"
-#include "cache/sharpness_cache.h"
+#include "effects/detail/sharpness_cache.h"
 
 namespace pixora {
 

@@ -1,4 +1,4 @@
-#include "masks/white_balance_mask.h"
+#include "effects/colour/white_balance_mask.h"
 
 #include "tasks/setting_testing.h"
 

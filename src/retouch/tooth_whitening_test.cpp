@@ -1,4 +1,4 @@
-#include "masks/tooth_whitening.h"
+#include "retouch/tooth_whitening.h"
 
 #include "tasks/setting_testing.h"
 

@@ -1,4 +1,4 @@
-#include "masks/clarity_mask.h"
+#include "effects/light/clarity_mask.h"
 
 #include "tasks/setting_testing.h"
 
