@@ -2,67 +2,45 @@
 
 #include <algorithm>
 
-#include "cache/same_task.h"
-
 namespace pixora {
 
-bool CBaseDataCache::IsUpstreamChanged(const DataCacheRun& run) const {
-    const auto positionIn = [this](const TaskList& tasks) {
-        return static_cast<size_t>(FindTask(tasks, m_eTaskID) - tasks.begin());
-    };
-    const size_t position = positionIn(run.current);
-    if (position == run.current.size() || position != positionIn(run.previous)) return true;
-    if (position == run.previous.size()) return true;
-    for (size_t i = 0; i < position; ++i) {
-        if (PastesPatches(run.current[i]->eTaskID)) return true;
-        if (!IsSameTask(*run.previous[i], *run.current[i], run.factory)) return true;
-    }
-    return run.previous[position]->eEffectVersion != run.current[position]->eEffectVersion;
+void CBaseDataCache::BeginRun(PlannedTasks front, const PlannedTask& task) {
+    if (!m_task.setting || m_task.setting->eEffectVersion != task.setting->eEffectVersion ||
+        !AreSameTasks(m_front, front) || IsTaskChanged(m_task, task))
+        Invalidate();
+    m_front = std::move(front);
+    m_task = task;
 }
 
 void CDataCacheManager::SetEnable(bool bEnable) {
     m_bEnable = bEnable;
-    if (bEnable) return;
-    for (const auto& cache : m_caches) cache->ClearCache();
+    if (!bEnable) ClearCache();
 }
 
-HRESULT CDataCacheManager::BeginRun(const MVRECT& region, const TaskList& tasks) {
-    if (!m_bEnable) return S_OK;
-    // Keeping a picture between two tasks changes nothing for those behind.
-    TaskList current = tasks;
-    std::erase_if(current, [](const auto& task) { return task->eTaskID == TASK_CACHE_BUFFER; });
-    const DataCacheRun run{m_vecPtrPreTaskInfos, current, region == m_rectPreRegion, m_factory};
-    for (const auto& cache : m_caches) cache->BeginRun(run);
-    m_rectPreRegion = region;
-    m_vecPtrPreTaskInfos = std::move(current);
-    return S_OK;
+void CDataCacheManager::KeepOnly(std::span<const PlannedTask> tasks) {
+    std::erase_if(m_caches, [&](const auto& slot) {
+        const auto task = std::ranges::find(tasks, slot.first, &PlannedTask::ID);
+        return task == tasks.end() || task->processor->Row().makeCache != slot.second.make;
+    });
 }
 
-HRESULT CDataCacheManager::PrepareBlocks(const TaskList& tasks, const HostRows& source, int32_t nBlockCount) {
-    for (const auto& cache : m_caches) {
-        if (HasTaskId(tasks, cache->GetTaskID())) CHECK_HR(cache->PrepareBlocks(source, nBlockCount));
+void CDataCacheManager::BeginRun(std::span<const PlannedTask> tasks) {
+    if (!m_bEnable) return;
+    PlannedTasks front;
+    for (const PlannedTask& task : tasks) {
+        if (const TaskRow::MakeCache make = task.processor->Row().makeCache) {
+            Slot& slot = m_caches[task.ID()];
+            if (slot.make != make) slot = {make, make()};
+            slot.cache->BeginRun(front, task);
+        }
+        if (!task.processor->Kind().bOnlyLooks) front.push_back(task);
     }
-    return S_OK;
+    m_bRunning = true;
 }
 
-HRESULT CDataCacheManager::EndRun() {
-    for (const auto& cache : m_caches) cache->EndRun();
-    return S_OK;
-}
-
-CBaseDataCache* CDataCacheManager::GetDataCache(TaskID eTaskID) const {
-    const auto found =
-        std::ranges::find(m_caches, eTaskID, [](const auto& cache) { return cache->GetTaskID(); });
-    return found == m_caches.end() ? nullptr : found->get();
-}
-
-BaseTaskCache* CDataCacheManager::GetCacheData(TaskID eTaskID, int32_t nKey, const MVRECT& rect,
-                                               bool& bDirty) {
-    CBaseDataCache* cache = GetDataCache(eTaskID);
-    if (!cache || !(m_bEnable || cache->IsAlwaysOn())) return nullptr;
-    BaseTaskCache* entry = cache->GetCacheData(nKey, rect);
-    if (entry) bDirty = !entry->bValid;
-    return entry;
+BaseTaskCache* CDataCacheManager::GetCacheData(TaskID eTaskID, int32_t nKey, const MVRECT& rect) {
+    const auto found = m_caches.find(eTaskID);
+    return m_bRunning && found != m_caches.end() ? found->second.cache->GetCacheData(nKey, rect) : nullptr;
 }
 
 }  // namespace pixora

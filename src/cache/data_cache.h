@@ -5,17 +5,16 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <vector>
+#include <span>
 
-#include "pixel/host_rows.h"
 #include "runtime/check.h"
 #include "tasks/image_services.h"
-#include "tasks/task_manager.h"
+#include "tasks/planned_task.h"
 #include "tasks/task_table.h"
 
 namespace pixora {
 
-// What a task computed for one key: a block, an eye, a face. A derived entry owns its buffers and has
+// What a task computed for one key, mostly a block. A derived entry owns its buffers and has
 //   static constexpr TaskID kTaskID              whose data it is
 //   static constexpr const char* kContent        what the log calls it
 //   HRESULT CreateCache(int32_t width, int32_t height)   makes the buffers; those of the right size may stay
@@ -27,63 +26,35 @@ struct BaseTaskCache {
     static bool IsSettingChanged(const CBaseTaskInfo& /*previous*/, const CBaseTaskInfo& /*current*/) {
         return false;
     }
-};
 
-// What a cache has to know of the render that begins.
-struct DataCacheRun {
-    const TaskList& previous;  // the block tasks of the last render with caching on
-    const TaskList& current;
-    bool bSameRegion;
-    CTaskProcessorFactory& factory;
+    // False where the data depends on none of the masks and kept objects that its task reads.
+    static constexpr bool kFollowsRevision = true;
 };
 
 // The data of one task. All but GetCacheData is called on the render's thread while no block runs.
 class CBaseDataCache {
 public:
-    explicit CBaseDataCache(TaskID task) : m_eTaskID(task) {}
     virtual ~CBaseDataCache() = default;
 
-    TaskID GetTaskID() const { return m_eTaskID; }
-
-    // Whether tasks get entries even while caching is off.
-    virtual bool IsAlwaysOn() const { return false; }
-
-    virtual void ClearCache() = 0;
-
-    // Forgets what does not hold for the coming render.
-    virtual void BeginRun(const DataCacheRun&) {}
-    virtual HRESULT PrepareBlocks(const HostRows& /*source*/, int32_t /*nBlockCount*/) { return S_OK; }
-    virtual void EndRun() {}
+    // Forgets what does not hold for the coming render, in which `front` makes the task's input.
+    void BeginRun(PlannedTasks front, const PlannedTask& task);
 
     // The entry of a key with buffers for the rectangle; null: the task has to use memory of its own.
     virtual BaseTaskCache* GetCacheData(int32_t nKey, const MVRECT& rect) = 0;
 
-protected:
-    // Whether the task stands elsewhere in the list, or anything before it has changed.
-    bool IsUpstreamChanged(const DataCacheRun& run) const;
-
 private:
-    const TaskID m_eTaskID;
+    virtual bool IsTaskChanged(const PlannedTask& then, const PlannedTask& now) const = 0;
+    virtual void Invalidate() = 0;
+
+    PlannedTasks m_front;
+    PlannedTask m_task;
 };
 
-// One entry for each key. It holds as long as the region, the tasks before its own and what IsSettingChanged
-// looks at stay the same, and goes when its task has left the list.
+// One entry for each key. It holds as long as its rectangle, the tasks before its own and what the entry says
+// of its own task stay the same.
 template <class Entry>
-class CKeyedDataCache : public CBaseDataCache {
+class CKeyedDataCache final : public CBaseDataCache {
 public:
-    CKeyedDataCache() : CBaseDataCache(Entry::kTaskID) {}
-
-    void ClearCache() override { m_entries.clear(); }
-
-    void BeginRun(const DataCacheRun& run) override {
-        const auto current = FindTask(run.current, GetTaskID());
-        if (current == run.current.end()) return ClearCache();
-        const auto previous = FindTask(run.previous, GetTaskID());
-        if (run.bSameRegion && !IsUpstreamChanged(run) && !Entry::IsSettingChanged(**previous, **current))
-            return;
-        for (auto& entry : m_entries) entry.second.bValid = false;
-    }
-
     BaseTaskCache* GetCacheData(int32_t nKey, const MVRECT& rect) override {
         Entry& entry = Find(nKey);
         if (entry.bValid && entry.rect == rect) return &entry;
@@ -92,10 +63,15 @@ public:
         return FAILED(entry.CreateCache(rect.Width(), rect.Height())) ? nullptr : &entry;
     }
 
-protected:
-    std::map<int32_t, Entry> m_entries;
-
 private:
+    bool IsTaskChanged(const PlannedTask& then, const PlannedTask& now) const override {
+        return (Entry::kFollowsRevision && then.nRevision != now.nRevision) ||
+               Entry::IsSettingChanged(*then.setting, *now.setting);
+    }
+    void Invalidate() override {
+        for (auto& entry : m_entries) entry.second.bValid = false;
+    }
+
     // Blocks ask side by side, each for keys of its own, so an entry that was found needs no lock.
     Entry& Find(int32_t nKey) {
         std::lock_guard lock(m_lock);
@@ -103,43 +79,37 @@ private:
     }
 
     std::mutex m_lock;
+    std::map<int32_t, Entry> m_entries;
 };
 
-using DataCaches = std::vector<std::unique_ptr<CBaseDataCache>>;
-
-// One of each kind, for a new image.
-DataCaches MakeDataCaches();
-
-// The caches of one image.
+// The caches of one image, each made when a render first holds a task that names it.
 class CDataCacheManager {
 public:
-    CDataCacheManager(CTaskProcessorFactory& factory, DataCaches caches)
-        : m_factory(factory), m_caches(std::move(caches)) {}
-
     // Off, it keeps nothing.
     void SetEnable(bool bEnable);
 
-    // Data that depends on earlier tasks is made anew in the next render, whatever those are.
-    void ForgetRuns() { m_vecPtrPreTaskInfos.clear(); }
+    void ClearCache() { m_caches.clear(); }
 
-    // Around the blocks of a render, on its thread.
-    HRESULT BeginRun(const MVRECT& region, const TaskList& tasks);
-    HRESULT PrepareBlocks(const TaskList& tasks, const HostRows& source, int32_t nBlockCount);
-    HRESULT EndRun();
+    // Gives back the caches of all other tasks.
+    void KeepOnly(std::span<const PlannedTask> tasks);
 
-    // Null for a task without a cache.
-    CBaseDataCache* GetDataCache(TaskID eTaskID) const;
+    // Around the blocks of a render that uses the caches, on its thread. No other render sees them.
+    void BeginRun(std::span<const PlannedTask> tasks);
+    void EndRun() { m_bRunning = false; }
 
-    // The entry of a key, for a block's task. `bDirty`: its data has to be computed, and bValid set once that
-    // is complete. Null while caching is off, and if there is no cache or no memory for it.
-    BaseTaskCache* GetCacheData(TaskID eTaskID, int32_t nKey, const MVRECT& rect, bool& bDirty);
+    // The entry of a key, for a block's task. Unless it is valid its data has to be computed, and bValid set
+    // once that is complete. Null while caching is off, and if there is no cache or no memory for it.
+    BaseTaskCache* GetCacheData(TaskID eTaskID, int32_t nKey, const MVRECT& rect);
 
 private:
-    CTaskProcessorFactory& m_factory;
-    const DataCaches m_caches;
+    struct Slot {
+        TaskRow::MakeCache make = nullptr;
+        std::shared_ptr<CBaseDataCache> cache;
+    };
+
+    std::map<TaskID, Slot> m_caches;
     bool m_bEnable = false;
-    TaskList m_vecPtrPreTaskInfos;
-    MVRECT m_rectPreRegion;
+    bool m_bRunning = false;
 };
 
 // What a task computes before it runs, as a member of its task data: kept by the image's cache or, where that
@@ -150,17 +120,15 @@ public:
     // Lets compute(entry) fill the entry unless its data still holds. Blocks take their index as the key and
     // their input rectangle.
     template <class Compute>
-    HRESULT Prepare(const ImageServices* services, int32_t nKey, const MVRECT& rect, Compute compute) {
-        bool bDirty = true;
-        CDataCacheManager* manager = services ? services->pDataCacheManager : nullptr;
-        m_pEntry = manager ? static_cast<Entry*>(manager->GetCacheData(Entry::kTaskID, nKey, rect, bDirty))
-                           : nullptr;
+    HRESULT Prepare(ImageServices& services, int32_t nKey, const MVRECT& rect, Compute compute) {
+        CDataCacheManager& manager = services.buffer.Get<CDataCacheManager>();
+        m_pEntry = static_cast<Entry*>(manager.GetCacheData(Entry::kTaskID, nKey, rect));
         if (!m_pEntry) {
             m_own = std::make_unique<Entry>();
             CHECK_HR(m_own->CreateCache(rect.Width(), rect.Height()));
             m_pEntry = m_own.get();
         }
-        if (!bDirty) {
+        if (m_pEntry->bValid) {
             DbgLog("[DataCache][CacheHit] Get %s!", Entry::kContent);
             return S_OK;
         }

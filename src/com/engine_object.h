@@ -291,7 +291,7 @@ private:
     std::shared_ptr<CMasterImage> m_fnFindImage(int32_t lImageID);  // null for an unknown identifier
 
     // Answers work(pImage) for a buffer, which lives on meanwhile even if another thread releases its
-    // picture.
+    // picture. It stands in engine_buffers.h.
     template <class Work>
     HRESULT m_fnWithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work);
 

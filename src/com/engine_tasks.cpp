@@ -1,7 +1,7 @@
 // Edits and renders: the task lists of image buffers, and the one that belongs to no image.
 #include <cmath>
 
-#include "com/engine_object.h"
+#include "com/engine_buffers.h"
 #include "com/host_checks.h"
 #include "com/services.h"
 #include "com/task_translation.h"
@@ -11,25 +11,6 @@
 #include "runtime/performance_center.h"
 
 namespace pixora {
-namespace {
-
-// Files the times that are taken meanwhile under an image buffer.
-class PerformanceRun {
-public:
-    PerformanceRun(int32_t lImageID, int32_t lBufferID) : m_bEnabled(s_lEnablePerf) {
-        if (m_bEnabled) g_PerformanceCenter.Begin(lImageID, lBufferID);
-    }
-    ~PerformanceRun() {
-        if (m_bEnabled) g_PerformanceCenter.End();
-    }
-    PerformanceRun(const PerformanceRun&) = delete;
-    PerformanceRun& operator=(const PerformanceRun&) = delete;
-
-private:
-    const bool m_bEnabled;
-};
-
-}  // namespace
 
 HRESULT CPixora::m_fnSourceFilter(const TrTaskInfo& info, TaskList& vecPtrTaskInfos,
                                   TaskList& vecPtrInfoTasks) {
@@ -38,16 +19,6 @@ HRESULT CPixora::m_fnSourceFilter(const TrTaskInfo& info, TaskList& vecPtrTaskIn
     const ProcessMode eProcessMode = m_PropertyBlock[RUN_VIDEO_MODE] ? PROCESS_VIDEO : PROCESS_NORMAL;
     lock.unlock();
     return TranslateTask(info, eProcessMode, vecPtrTaskInfos, vecPtrInfoTasks);
-}
-
-template <class Work>
-HRESULT CPixora::m_fnWithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work) {
-    const auto pMasterImage = m_fnFindImage(lImageID);
-    if (!pMasterImage) return E_INVALIDARG;
-    const auto pImage = pMasterImage->GetImage(lBufferID);
-    if (pImage) return work(pImage.get());
-    DbgLog("%s ID: (%d) Buffer ID: (%d) fail..", call.Method(), lImageID, lBufferID);
-    return E_INVALIDARG;
 }
 
 // ---- Renders ----

@@ -115,11 +115,28 @@ HRESULT CCropRotate::CropRotate(const PixelBuffer& source, const CropRegion& reg
     return Cut<uint16_t, 4>(source, region, destination);
 }
 
-HRESULT CSetCropRotate::Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
-                               const HostRows& destination) const {
-    const float angle = static_cast<const CBaseCropSetting&>(task).fAngle;
-    const CropRegion region{angle, part.rect.left, part.rect.top, part.rect.Width(), part.rect.Height()};
-    return static_cast<const CCropRotate&>(*m_pEngine).CropRotate(source, region, destination);
+// ---- Tasks ----
+
+namespace {
+
+struct CSetCropRotate final : CFinishTaskProcessor {
+    using EngineType = CCropRotate;
+
+    HRESULT Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
+                   const HostRows& destination) const override {
+        const float angle = static_cast<const CBaseCropSetting&>(task).fAngle;
+        const CropRegion region{angle, part.rect.left, part.rect.top, part.rect.Width(), part.rect.Height()};
+        return static_cast<const CCropRotate&>(*m_pEngine).CropRotate(source, region, destination);
+    }
+};
+
+}  // namespace
+
+TaskRows CropRotateTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetCropRotate, CCropRotate>(TASK_CROP_ROTATE, EFFECT_VERSION_3),
+    };
+    return kRows;
 }
 
 }  // namespace pixora

@@ -29,13 +29,6 @@ public:
                        const PixelBuffer& destination) const;
 };
 
-struct CSetCropRotate final : CFinishTaskProcessor {
-    HRESULT Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
-                   const HostRows& destination) const override;
-};
-
-inline constexpr TaskRow kCropRotateTasks[] = {
-    MakeTaskRow<CSetCropRotate, CCropRotate>(TASK_CROP_ROTATE, EFFECT_VERSION_3),
-};
+TaskRows CropRotateTasks();
 
 }  // namespace pixora

@@ -18,14 +18,14 @@ const TaskTable& AllTasks() {
     static const TaskTable& table = *new TaskTable({
         kOutputTasks,
         kCacheTasks,
-        kExposureTasks,
-        kToneTasks,
-        kSharpnessTasks,
-        kLevelTasks,
-        kToneCurveTasks,
-        kCropRotateTasks,
-        kWhiteBalanceTasks,
-        kSaturationTasks,
+        ExposureTasks(),
+        ToneTasks(),
+        SharpnessTasks(),
+        LevelTasks(),
+        ToneCurveTasks(),
+        CropRotateTasks(),
+        WhiteBalanceTasks(),
+        SaturationTasks(),
     });
     return table;
 }

@@ -7,13 +7,6 @@
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
-namespace {
-
-MVRECT RelativeTo(const MVRECT& rect, const MVRECT& frame) {
-    return {rect.left - frame.left, rect.top - frame.top, rect.right - frame.left, rect.bottom - frame.top};
-}
-
-}  // namespace
 
 // The memory of one block at a time: a buffer to read and one to write, each large enough for all blocks.
 class BlockRun::Buffers {
@@ -135,6 +128,7 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
         const TaskGroup& group = m_plan.groups[i];
         const MVRECT& in = sourceInfo.rectInput = group.in[index];
         const MVRECT& out = sourceInfo.rectOutput = group.out[index];
+        sourceInfo.nBlockOverlap = group.nBlockOverlap;
         DbgLog("Group(%zu) Start index: (%zu) input: (%d, %d, %d, %d)", i, first, in.left, in.top, in.right,
                in.bottom);
         const std::span tasks = std::span(group.tasks).subspan(first);
@@ -142,7 +136,7 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
         PixelBuffer input = buffer.Sub(RelativeTo(in, rect));
         if (group.bInPlace) {
             CHECK_HR(m_runner.m_fnProcess(tasks, sourceInfo, input, input));
-            buffer = input;
+            buffer = input.Sub(RelativeTo(out, in));
         } else {
             PixelBuffer output = input;
             CHECK_HR(buffers.Next(out, output));

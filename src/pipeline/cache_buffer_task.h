@@ -1,14 +1,14 @@
 #pragma once
 
 #include "pipeline/image_cache.h"
-#include "runtime/check.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
 // Stands between two tasks of a block and keeps the picture as it is there. The picture passes unchanged.
 class CInternalCacheBuffer final : public CBaseTaskProcessor {
 public:
-    CInternalCacheBuffer() : CBaseTaskProcessor(TaskKind{}) {}
+    CInternalCacheBuffer() : CBaseTaskProcessor(TaskKind{.bOnlyLooks = true}) {}
 
     bool IsInPlace() const override { return true; }
     bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
@@ -16,10 +16,9 @@ public:
     }
 
 private:
-    HRESULT m_fnProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData&,
-                            const PixelBuffer& input, PixelBuffer&) const override {
-        CHECK_PTR(m_pServices->pImageCacheManager);
-        return m_pServices->pImageCacheManager->CacheBlock(
+    HRESULT ProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData&,
+                        const PixelBuffer& input, PixelBuffer&) const override {
+        return services().buffer.Get<CImageCacheManager>().CacheBlock(
             input, sourceInfo.rectOutput, sourceInfo.rectBlock, sourceInfo.nBlockIndex,
             static_cast<const CCacheBufferSetting&>(task).eCacheType);
     }

@@ -74,7 +74,7 @@ TEST_F(CachesTest, RendersStartBehindWhatStayedTheSame) {
     EXPECT_EQ((Tasks{kOwnOutput1}), Render());  // now there is one of the whole list
     EXPECT_EQ((Tasks{}), Render());
 
-    // Between two tasks of one group
+    // Further in front
     Change(kInPlace5);
     EXPECT_EQ(all, Render());
     Change(kInPlace5);
@@ -126,6 +126,10 @@ TEST_F(CachesTest, DataLastsUntilItsInputChanges) {
     EXPECT_FALSE(isKept());
     m_studio.Push(Make(kCached, 2));
     EXPECT_FALSE(isKept());
+    const auto newer = Make(kCached, 2);
+    newer->eEffectVersion = EFFECT_VERSION_4;
+    m_studio.Push(newer);
+    EXPECT_FALSE(isKept());
     EXPECT_TRUE(isKept());
     EXPECT_FALSE(isKept({0, 0, kWidth, 50, 0}));
     EXPECT_TRUE(isKept({0, 0, kWidth, 50, 0}));
@@ -150,6 +154,78 @@ TEST_F(CachesTest, DataLastsUntilItsInputChanges) {
     m_studio.Image().StartRunAllTask();
     m_studio.Push(Make(kInPlace3, 3));
     EXPECT_FALSE(isKept());
+}
+
+TEST_F(CachesTest, AKeptObjectSpoilsOnlyItsTaskAndWhatLiesBehind) {
+    constexpr TaskID kCached = kInPlace2;
+    for (const TaskID task : {kInPlace3, kCached, kOwnOutput1}) m_studio.Push(Make(task, 1));
+    Use(RUN_CACHE_IMAGE);
+    Use(RUN_CACHE_DATA);
+    m_studio.Image().SetPixelsPerBlock(kWidth * kHeight);  // the margins do not know of the kept radius
+    const auto widen = [](Studio& studio, int32_t nMore) {
+        studio.Image().WithRenderer([&](Renderer& renderer, const RenderRequest&) {
+            renderer.Services().buffer.Get<KeptRadius>() = {kCached, nMore, NewRevision()};
+            return S_OK;
+        });
+    };
+    for (const int32_t nMore : {0, 1, 2, 3}) {
+        HostPicture output(kWidth, kHeight, PF_BGRA32, SRGB_SPACE), expected = output;
+        Studio fresh(m_picture.Rows());
+        fresh.Image().SetTasks(
+            {MakeMean(kInPlace3, 1), MakeMean(kCached, 1 + nMore), MakeMean(kOwnOutput1, 1)});
+        EXPECT_EQ(S_OK, fresh.Render(expected));
+        m_started.clear();
+        widen(m_studio, nMore);
+        EXPECT_EQ(S_OK, m_studio.Render(output));
+        EXPECT_TRUE(output == expected) << nMore;
+    }
+    EXPECT_EQ((Tasks{kCached, kOwnOutput1}), m_started);
+}
+
+TEST_F(CachesTest, ARequestOfItsOwnDisturbsNothing) {
+    for (const TaskID task : {kInPlace3, kInPlace2, kOwnOutput1}) m_studio.Push(Make(task, 1));
+    Use(RUN_CACHE_IMAGE);
+    Use(RUN_CACHE_DATA);
+    for (int i = 0; i < 2; ++i) {
+        Change(kOwnOutput1);
+        Render();
+    }
+    HostPicture waiting(kWidth, kHeight, PF_BGRA32, SRGB_SPACE), untouched = waiting;
+    m_studio.Push(std::make_shared<COutputBufferSetting>(waiting.Output()));
+    const TaskList before = m_studio.Tasks();
+    m_studio.Image().CancelRunAllTask();
+
+    HostPicture other(20, 10, PF_BGRA64, ROMMRGB_SPACE, false, 2);
+    HostPicture output(20, 10, PF_BGRA32, SRGB_SPACE), expected = output;
+    const SourceInfo source{.source = other.Rows()};
+    const RenderRequest request{
+        .tasks = {std::make_shared<COutputBufferSetting>(output.Output()), MakeMean(kInPlace2, 2)},
+        .pSource = &source};
+    EXPECT_EQ(S_OK, m_studio.Image().WithRenderer(
+                        [&](Renderer& renderer, const RenderRequest&) { return renderer.Render(request); }));
+    Studio fresh(other.Rows());
+    fresh.Push(MakeMean(kInPlace2, 2));
+    EXPECT_EQ(S_OK, fresh.Render(expected));
+    EXPECT_TRUE(output == expected);
+
+    EXPECT_EQ(before, m_studio.Tasks());
+    EXPECT_TRUE(waiting == untouched);
+    m_studio.Image().StartRunAllTask();
+    Change(kOwnOutput1);
+    EXPECT_EQ((Tasks{kOwnOutput1}), Render());
+}
+
+TEST_F(CachesTest, OffTheyKeepNothing) {
+    m_studio.Push(Make(kInPlace2, 1));
+    Render();
+    const size_t before = platform::PagesInUse();
+    Use(RUN_CACHE_IMAGE);
+    Use(RUN_CACHE_DATA);
+    Render();
+    Render();
+    EXPECT_GT(platform::PagesInUse(), before);
+    m_studio.Master().ApplyProperty(kInitialProperties);
+    EXPECT_EQ(before, platform::PagesInUse());
 }
 
 // The settings of a task stay the same while the analysis it builds on comes out anew.

@@ -129,7 +129,7 @@ TEST(EffectsRender, Exposure) {
     const auto masked = makeExposure(0.7);
     masked->AddMask({MASK_TYPE_BRUSH, 1});
     masked->vecMaskSetting.push_back({1.0});
-    Studio studio(Photo().Rows(), kInitialProperties, {kExposureTasks});
+    Studio studio(Photo().Rows(), kInitialProperties, {ExposureTasks()});
     studio.Push(masked);
     const HostPicture output(kWidth, kHeight, PF_BGRA32, SRGB_SPACE);
     const HostPicture untouched = output;
@@ -193,7 +193,7 @@ TEST(EffectsRender, Sharpness) {
         [](auto& s) { s.fRadius = 15.5f; },    [](auto& s) { s.fInfoRadius = 15.5f; },
         [](auto& s) { s.fInfoRadius = 0; },
     };
-    Studio studio(Photo().Rows(), kInitialProperties, {kSharpnessTasks});
+    Studio studio(Photo().Rows(), kInitialProperties, {SharpnessTasks()});
     const HostPicture output(kWidth, kHeight, PF_BGRA32, SRGB_SPACE);
     const HostPicture untouched = output;
     for (const auto& change : refused) {
@@ -234,7 +234,7 @@ TEST(EffectsRender, CropsAsIfTheWholePhotoHadBeenRendered) {
                                      {0, 0, 0, kWidth, kHeight}}) {
         const auto crop = std::make_shared<CCropRotateSetting>();
         static_cast<CropRegion&>(*crop) = region;
-        Studio studio(Photo().Rows(), kInitialProperties, {kCropRotateTasks});
+        Studio studio(Photo().Rows(), kInitialProperties, {CropRotateTasks()});
         studio.Push(crop);
         HostPicture output(region.nWidth, region.nHeight, PF_BGRA32, SRGB_SPACE), expected = output;
         EXPECT_EQ(S_OK, studio.Render(output));
@@ -253,7 +253,7 @@ TEST(EffectsRender, CropsAsIfTheWholePhotoHadBeenRendered) {
 
 // The host counts in pixels of its large picture. Rounding brings the crop one pixel past the border.
 TEST(EffectsRender, CropOfASmallerBuffer) {
-    Studio studio(Photo().Rows(), kInitialProperties, {kCropRotateTasks});
+    Studio studio(Photo().Rows(), kInitialProperties, {CropRotateTasks()});
     EXPECT_EQ(S_OK, studio.Master().RegisterRatio(1, 0.5f, Photo().Rows()));
     const auto crop = std::make_shared<CCropRotateSetting>();
     static_cast<CropRegion&>(*crop) = {0, 1, 0, 2 * kWidth - 1, 2 * kHeight - 1};
@@ -293,7 +293,7 @@ TEST(EffectsRender, WhiteBalanceAndSaturation) {
     // Nothing is known of the light that the picture was taken in.
     const auto unknown = makeLight(6000, 0);
     unknown->nWhitePointTemperature = 0;
-    Studio studio(Photo().Rows(), kInitialProperties, {kWhiteBalanceTasks});
+    Studio studio(Photo().Rows(), kInitialProperties, {WhiteBalanceTasks()});
     studio.Push(unknown);
     const HostPicture output(kWidth, kHeight, PF_BGRA32, SRGB_SPACE);
     const HostPicture untouched = output;

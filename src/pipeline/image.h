@@ -2,35 +2,23 @@
 
 #include <atomic>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <mutex>
-#include <vector>
 
-#include "cache/data_cache.h"
-#include "effects/detail/sharpness.h"
-#include "pipeline/effect_data_pool.h"
-#include "pipeline/image_cache.h"
 #include "pipeline/image_property.h"
+#include "pipeline/renderer.h"
 #include "pipeline/working_picture.h"
-#include "tasks/buffer_settings.h"
-#include "tasks/image_services.h"
 #include "tasks/settings_of_host.h"
-#include "tasks/source_info.h"
 #include "tasks/task_manager.h"
 
 namespace pixora {
 
-struct RenderPlan;
-class RenderPlanner;
-class TaskRunner;
-
-// One buffer of a picture with its edits, and what lasts from one render of it to the next. All calls wait
-// for a running render, except those for cancelling.
+// One buffer of a picture with its edits. All calls wait for a running render, except those for cancelling.
 class CImage : private CTaskManager {
 public:
     // The buffer is fRatio of the size of the host's picture.
-    CImage(const ImageProperty& property, WorkingPicture picture, float fRatio, CEffectDataContainer& pool);
+    CImage(const ImageProperty& property, WorkingPicture picture, float fRatio, Kept& keptByPicture,
+           InformationImage& information);
     CImage(const CImage&) = delete;
     CImage& operator=(const CImage&) = delete;
 
@@ -59,44 +47,29 @@ public:
 
     HRESULT StartRunAllTask();   // takes a cancel back
     HRESULT CancelRunAllTask();  // stops a running render before its next task, and all later ones
-    bool IsCancelled() const { return m_bCancelled; }
-
-    // Runs the information tasks that this image needs; a failure stops the render.
-    using PrepareRun = std::function<HRESULT(const TaskList& infoTasks)>;
 
     // Renders a region into the output of the task list. Queries, the output among them, and detections then
     // leave the list, unless the call was refused: E_INVALIDARG, E_NOTIMPL and nothing written.
-    HRESULT RunAllTask(const ROI& region, const PrepareRun& prepareRun = {});
+    HRESULT RunAllTask(const ROI& region);
+
+    // For all else that is done with the buffer: answers work(renderer, request) under its lock. The request
+    // is that of a render of the edits as they stand; work may change it and render it.
+    template <class Work>
+    HRESULT WithRenderer(Work work) {
+        const std::lock_guard lock(m_lock);
+        return work(m_renderer, HostRequest({}));
+    }
 
 private:
-    HRESULT Run(const RenderPlanner& planner, RenderPlan& plan, const PrepareRun& prepareRun);
-    TaskList GetInfoTasks() const;
-    void UpdateConditions(const TaskList& tasks);
-    HRESULT m_fnGenerateEffectData(const TaskList& tasks, HRESULT& hrMissing);
-    HRESULT MakePicture(const RenderPlan& plan, const TaskRunner& runner);
-    HRESULT m_fnProcessBlock(const RenderPlan& plan, const TaskRunner& runner,
-                             const COutputBufferSetting& output);
-    HRESULT m_fnProcessTail(const RenderPlan& plan, const TaskRunner& runner, const HostRows& rendered);
+    RenderRequest HostRequest(const ROI& region) const;
 
     mutable std::mutex m_lock;  // held by renders and by all that changes what they read
     std::atomic<bool> m_bCancelled{false};
 
-    const float m_fScale;  // pixels of the host's coordinates for each pixel here
     const WorkingPicture m_picture;
-    SourceInfo m_SourceInfo;
-    PropertyBlock m_nPropertyValues{};
-    int64_t m_nPixelsPerBlock = 12'000'000;
-
+    Renderer m_renderer;
     TaskList m_infoTasks;
     SettingsOfHost m_settingsOfHost;
-
-    CEffectDataContainer& m_EffectDataPool;
-    SharpnessInfoData m_sharpnessInfo;
-    ImageServices m_services;
-    CTaskProcessorFactory m_factory;
-    CDataCacheManager m_DataCacheManager;
-    CImageCacheManager m_ImageCacheManager;
-    std::vector<int64_t> m_conditions;  // what the caches' pictures depend on beside the settings
 };
 
 }  // namespace pixora

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "cache/same_task.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/task_names.h"
@@ -27,59 +26,46 @@ const char* NameOf(ImageCacheType eType) {
 
 // ---- Planning ----
 
-HRESULT CImageCacheManager::m_fnUpdateBlockList(const TaskList& front) {
-    m_bSnapShotUsable = m_bEnableCacheImage;
-    if (!m_bEnableCacheImage) return S_OK;
-    const auto isSame = [this](const auto& previous, const auto& current) {
-        return IsSameTask(*previous, *current, m_factory);
-    };
-    m_bSnapShotUsable = std::ranges::equal(m_ptrLastFrontTaskInfos, front, isSame);
-    m_ptrLastFrontTaskInfos = front;
-    return S_OK;
+void CImageCacheManager::SetCacheImageEnable(bool bEnable) {
+    m_bEnableCacheImage = bEnable;
+    if (bEnable) return;
+    ResetSnapShot();
+    m_ptrLastBlockTaskInfos.clear();
+    *Find(SNAPSHOT_CACHE) = {};
 }
 
-// With the tasks on the whole picture the patches are the same, too.
-bool CImageCacheManager::IsSameBlockTask(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) const {
-    if (PastesPatches(current.eTaskID)) return previous.eTaskID == current.eTaskID;
-    return IsSameTask(previous, current, m_factory);
-}
-
-bool CImageCacheManager::SnapShotMatch(const TaskList& blockTasks) {
+size_t CImageCacheManager::SnapShotMatch(const PlannedTasks& blockTasks) {
     const auto isHalfDone = [](const Block& block) { return block.picture.pBuffer && !block.bValid; };
     if (std::ranges::any_of(*Find(SNAPSHOT_CACHE), isHalfDone)) ResetSnapShot();
-    const TaskList& tasks = m_ptrSnapShotTaskInfos;
-    if (!m_bSnapShotUsable || tasks.empty() || tasks.size() > blockTasks.size()) return false;
-    for (size_t i = 0; i < tasks.size(); ++i) {
-        if (!IsSameBlockTask(*tasks[i], *blockTasks[i])) return false;
-    }
-    DbgLog("[SnapShotMatch] Last Task: (%s)", GetTaskName(tasks.back()->eTaskID).c_str());
-    return true;
+    const PlannedTasks& tasks = m_ptrSnapShotTaskInfos;
+    if (tasks.empty() || tasks.size() > blockTasks.size() ||
+        !AreSameTasks(tasks, std::span(blockTasks).first(tasks.size())))
+        return 0;
+    DbgLog("[SnapShotMatch] Last Task: (%s)", GetTaskName(tasks.back().ID()).c_str());
+    return tasks.size();
 }
 
-HRESULT CImageCacheManager::PredictSnapShot(TaskList& blockTasks, size_t& index) {
-    index = 0;
-    if (!m_bSnapShotUsable) {
-        ResetSnapShot();
-        return S_OK;
-    }
+size_t CImageCacheManager::PredictSnapShot(const PlannedTasks& blockTasks, bool& bTake) {
+    bTake = false;
+    if (!m_bEnableCacheImage) return 0;
     const size_t count = std::min(blockTasks.size(), m_ptrLastBlockTaskInfos.size());
-    while (index < count && !RunsAlways(*blockTasks[index]) &&
-           IsSameBlockTask(*m_ptrLastBlockTaskInfos[index], *blockTasks[index])) {
+    size_t index = 0;
+    while (index < count && !RunsAlways(*blockTasks[index].setting) &&
+           IsSameTask(m_ptrLastBlockTaskInfos[index], blockTasks[index])) {
         ++index;
     }
     m_ptrLastBlockTaskInfos = blockTasks;
-    if (index == GetSnapShotIndex()) return S_OK;
+    const auto same = std::span(blockTasks).first(index);
+    if (AreSameTasks(m_ptrSnapShotTaskInfos, same)) return index;
 
     // Until the blocks have stored their new pictures, the old ones belong to no list.
     ResetSnapShot();
     for (Block& block : *Find(SNAPSHOT_CACHE)) block.bValid = false;
-    if (index == 0) return S_OK;
-    DbgLog("[PredictSnapShot] index: (%zu) Last Task: (%s)", index,
-           GetTaskName(blockTasks[index - 1]->eTaskID).c_str());
-    const auto place = blockTasks.begin() + static_cast<ptrdiff_t>(index);
-    m_ptrSnapShotTaskInfos.assign(blockTasks.begin(), place);
-    blockTasks.insert(place, std::make_shared<CCacheBufferSetting>(SNAPSHOT_CACHE));
-    return S_OK;
+    if (index == 0) return 0;
+    DbgLog("[PredictSnapShot] index: (%zu) Last Task: (%s)", index, GetTaskName(same.back().ID()).c_str());
+    m_ptrSnapShotTaskInfos.assign(same.begin(), same.end());
+    bTake = true;
+    return index;
 }
 
 bool CImageCacheManager::CheckSnapShotSizeMatch(std::span<const MVRECT> rects) {

@@ -6,7 +6,7 @@
 
 #include "pixel/pixel_buffer.h"
 #include "tasks/buffer_settings.h"
-#include "tasks/task_table.h"
+#include "tasks/planned_task.h"
 
 namespace pixora {
 
@@ -17,22 +17,17 @@ inline constexpr int32_t kMaxBlocks = 8;
 // changed only behind that place starts there (the snapshot), and so that the host can ask for pixels of it.
 class CImageCacheManager {
 public:
-    explicit CImageCacheManager(CTaskProcessorFactory& factory) : m_factory(factory) {}
-
-    void SetCacheImageEnable(bool bEnable) { m_bEnableCacheImage = bEnable; }
+    // Off, it keeps no snapshot.
+    void SetCacheImageEnable(bool bEnable);
 
     // ---- Planning, on the render's thread and in this order ----
 
-    // Snapshots serve only while the tasks on the whole picture stay as they were in the last render.
-    HRESULT m_fnUpdateBlockList(const TaskList& front);
+    // The number of tasks that made the snapshot, if it is whole and the list begins with them; else 0.
+    size_t SnapShotMatch(const PlannedTasks& blockTasks);
 
-    // Whether there is a whole snapshot and the list begins with its tasks, and how many those are.
-    bool SnapShotMatch(const TaskList& blockTasks);
-    size_t GetSnapShotIndex() const { return m_ptrSnapShotTaskInfos.size(); }
-
-    // Puts a task that takes a snapshot behind the tasks that are as they were in the last render, unless the
-    // snapshot there still serves. `index` is the number of those tasks.
-    HRESULT PredictSnapShot(TaskList& blockTasks, size_t& index);
+    // The number of tasks that are as they were in the last render. `bTake`: a snapshot behind them is due,
+    // since the one there is does not serve.
+    size_t PredictSnapShot(const PlannedTasks& blockTasks, bool& bTake);
 
     // Whether the pictures of the blocks show these rectangles. If not, the snapshot is given up.
     bool CheckSnapShotSizeMatch(std::span<const MVRECT> rects);
@@ -73,14 +68,9 @@ private:
         return const_cast<CImageCacheManager*>(this)->Find(eType);
     }
 
-    bool IsSameBlockTask(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) const;
-
-    CTaskProcessorFactory& m_factory;
     bool m_bEnableCacheImage = false;
-    bool m_bSnapShotUsable = false;
-    TaskList m_ptrLastFrontTaskInfos;
-    TaskList m_ptrLastBlockTaskInfos;
-    TaskList m_ptrSnapShotTaskInfos;  // what made the snapshot; empty: there is none
+    PlannedTasks m_ptrLastBlockTaskInfos;
+    PlannedTasks m_ptrSnapShotTaskInfos;  // what made the snapshot; empty: there is none
     std::array<ImageCache, 3> m_caches;
 };
 

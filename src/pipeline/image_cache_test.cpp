@@ -39,12 +39,11 @@ protected:
 
     const TaskTable m_table{{kCacheTasks}};
     CEffectHandler m_engines;
-    ImageServices m_services;
+    Kept m_kept;
+    ImageServices m_services{m_kept};
     CTaskProcessorFactory m_factory{m_table, m_engines, m_services};
-    CImageCacheManager m_cache{m_factory};
+    CImageCacheManager& m_cache = m_services.buffer.Get<CImageCacheManager>();
     OwnedPixelBuffer m_picture;
-
-    void SetUp() override { m_services.pImageCacheManager = &m_cache; }
 };
 
 TEST_F(ImageCacheTest, PixelsComeFromTheBlockThatHoldsThem) {

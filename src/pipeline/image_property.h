@@ -4,7 +4,6 @@
 #include <cmath>
 #include <cstdint>
 
-#include "cache/data_cache.h"
 #include "pipeline/all_tasks.h"
 #include "pixel/host_rows.h"
 
@@ -41,7 +40,15 @@ struct ImageProperty {
     PropertyBlock nPropertyValues = kInitialProperties;
     CEffectHandler* pEffectHandler = nullptr;
     const TaskTable* pTaskTable = &AllTasks();
-    DataCaches (*makeDataCaches)() = &MakeDataCaches;
+
+    // For a buffer that shows the picture at fRatio of its size.
+    SourceInfo SourceAt(float fRatio, const HostRows& rows) const {
+        return {.source = rows,
+                .fScale = fRatio,
+                .fHostScale = fScale / fRatio,
+                .nMasterWidth = buffer.nWidth,
+                .nMasterHeight = buffer.nHeight};
+    }
 };
 
 }  // namespace pixora

@@ -6,9 +6,9 @@
 #include <mutex>
 #include <vector>
 
-#include "pipeline/effect_data_pool.h"
 #include "pipeline/image.h"
 #include "pipeline/image_property.h"
+#include "pipeline/information_image.h"
 
 namespace pixora {
 
@@ -38,23 +38,21 @@ public:
 
     HRESULT ApplyProperty(const PropertyBlock& values);
 
+    // What all buffers share.
+    Kept& KeptByPicture() { return m_kept; }
+
     // Before the engines go.
     HRESULT ReleaseTaskProcessors();
 
 private:
-    std::shared_ptr<CImage> InfoImage() const;
     std::vector<std::shared_ptr<CImage>> AllImages() const;
-    HRESULT CreateInfoImage(std::shared_ptr<CImage>& infoImage);
-    HRESULT m_fnPrepareRun(const CImage& image, const TaskList& tasks);
-    bool HasInformation(const TaskList& tasks) const;
 
     const ImageProperty m_Property;
-    CEffectDataContainer m_EffectDataPool;  // must outlive the images
-    TaskList m_ptrLastInfoTasks;            // what the information in the pool was made from
+    Kept m_kept;  // must outlive the images
+    InformationImage m_information{m_Property, m_kept};
 
-    mutable std::mutex m_csImage;  // guards the two below; held only to look up, add or remove
+    mutable std::mutex m_csImage;  // guards the map; held only to look up, add or remove
     std::map<int32_t, std::shared_ptr<CImage>> m_mapBufferImage;
-    std::shared_ptr<CImage> m_ptrInfoImage;  // a small copy on which information tasks run, made when needed
 };
 
 }  // namespace pixora

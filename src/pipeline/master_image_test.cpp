@@ -39,7 +39,7 @@ TEST(MasterImage, SizeOfTheInformationImage) {
         const auto info = MakeInfo(kInfo, 0);
         MVRECT seen;
         info->atStart = [&](const SourceInfo& sourceInfo) { seen = sourceInfo.source.Rect(); };
-        studio.Image().PushTasks({}, {info});
+        studio.Image().PushTasks({MakeMean(kLinked, 0)}, {info});
         EXPECT_EQ(S_OK, studio.Master().RunAllTask(0, {0, 0, 1, 1, 0}));
         EXPECT_EQ((MVRECT{0, 0, c.infoWidth, c.infoHeight}), seen) << c.width;
     }
@@ -82,16 +82,49 @@ TEST(MasterImage, InformationReachesTheTaskThatBuildsOnIt) {
     failing->hrResult = E_FAIL;
     EXPECT_TRUE(renderWith(3, failing) == three);
 
-    // A cancelled one ends the render.
+    // A cancel for another buffer does not reach it.
+    const auto undisturbed = MakeInfo(kInfo, 2);
+    undisturbed->atStart = [&](const SourceInfo&) { studio.Master().CancelRunAllTask(7); };
+    EXPECT_TRUE(renderWith(3, undisturbed) == two);
+
+    // One for its own ends the render.
     const auto cancelled = MakeInfo(kInfo, 1);
     cancelled->atStart = [&](const SourceInfo&) {
-        std::thread([&] { studio.Master().CancelRunAllTask(7); }).join();
+        std::thread([&] { studio.Master().CancelRunAllTask(0); }).join();
     };
     studio.Image().ClearTask();
     studio.Image().PushTasks({MakeInfo(kLinked, 3)}, {cancelled});
     HostPicture output(30, 30, PF_BGRA32, SRGB_SPACE), untouched = output;
     EXPECT_EQ(E_FAIL, studio.Render(output));
     EXPECT_TRUE(output == untouched);
+}
+
+TEST(MasterImage, MeasuresAgainOnlyForWhatStandsInFront) {
+    HostPicture srgb(30, 30, PF_BGRA32, SRGB_SPACE, false, 1), output(30, 30, PF_BGRA32, SRGB_SPACE);
+    constexpr TaskRow kBalance[] = {MakeTaskRow<MeanTask<true>>(TASK_WHITE_BALANCE, 3)};
+    Studio studio(srgb.Rows(), kInitialProperties, {kBalance});
+    int measured = 0;
+    const auto measures = [&](int32_t balance, int32_t tone, ProcessMode mode = PROCESS_NORMAL) {
+        const auto info = MakeInfo(kInfo, 1);
+        info->eProcessMode = mode;
+        info->atStart = [&](const SourceInfo&) { ++measured; };
+        studio.Image().ClearTask();
+        studio.Image().PushTasks(
+            {MakeMean(TASK_WHITE_BALANCE, balance), MakeMean(TASK_TONE, tone), MakeInfo(kLinked, 0)}, {info});
+        EXPECT_EQ(S_OK, studio.Render(output));
+        return std::exchange(measured, 0);
+    };
+    EXPECT_EQ(1, measures(1, 1));
+    EXPECT_EQ(0, measures(1, 1));
+    EXPECT_EQ(0, measures(1, 2));
+    EXPECT_EQ(1, measures(2, 2));
+    EXPECT_EQ(1, measures(2, 2, PROCESS_VIDEO));
+
+    // Nothing is measured for a task that has left the list.
+    studio.Push(MakeMean(TASK_WHITE_BALANCE, 3));
+    studio.Image().EraseTask(1, 2);
+    EXPECT_EQ(S_OK, studio.Render(output));
+    EXPECT_EQ(0, measured);
 }
 
 TEST(MasterImage, BuffersShareDataOnlyWhereItFits) {

@@ -15,6 +15,7 @@
 #include "pixel/working_space.h"
 #include "runtime/copy_plane.h"
 #include "runtime/kernel_testing.h"
+#include "tasks/information_task.h"
 #include "tasks/output_task.h"
 
 namespace pixora::testing {
@@ -159,30 +160,31 @@ struct MeanTaskData final : BaseTaskData {
     CachedData<MeanTaskCache> cached;
 };
 
-inline DataCaches MakeMeanCaches() {
-    DataCaches caches;
-    caches.push_back(std::make_unique<CKeyedDataCache<MeanTaskCache>>());
-    return caches;
-}
+// Something beside the settings that widens the means of one task.
+struct KeptRadius {
+    TaskID eTaskID = TASK_NONE;
+    int32_t nMore = 0;
+    Revision nRevision = 0;
+};
 
 template <bool kInPlace, bool kCached = false>
-class MeanTask final : public CBaseTaskProcessor {
+class MeanTask : public CBaseTaskProcessor {
 public:
     MeanTask() : CBaseTaskProcessor(kGlobalTask) {}
     bool IsInPlace() const override { return kInPlace; }
     bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
         return a.IsEqual(&b);
     }
-    int32_t m_fnGetOverlapSize(const SourceInfo&, const CBaseTaskInfo& task) const override {
+    int32_t GetOverlapSize(const SourceInfo&, const CBaseTaskInfo& task) const override {
         return Cast(task).nRadius;
     }
     MVRECT GetSourceROI(const SourceInfo&, const CBaseTaskInfo& task, const MVRECT& rect) const override {
         const int32_t r = Cast(task).nRadius;
         return {rect.left - r, rect.top - r, rect.right + r, rect.bottom + r};
     }
-    HRESULT m_fnCreateEffectData(const CBaseTaskInfo& task, const SourceInfo& sourceInfo,
-                                 const CBaseEffectData* linked,
-                                 std::unique_ptr<CBaseEffectData>& effectData) const override {
+    HRESULT CreateEffectData(const CBaseTaskInfo& task, const SourceInfo& sourceInfo,
+                             const CBaseEffectData* linked,
+                             std::unique_ptr<CBaseEffectData>& effectData) const override {
         const MeanSetting& setting = Cast(task);
         if (!setting.bFromData) return E_NOTIMPL;
         if (!effectData) effectData = std::make_unique<MeanData>();
@@ -198,31 +200,39 @@ private:
     static const MeanSetting& Cast(const CBaseTaskInfo& task) {
         return static_cast<const MeanSetting&>(task);
     }
-    static HRESULT GetRadius(const MeanSetting& setting, const CBaseEffectData* data, int32_t& radius) {
+    KeptRadius KeptFor(const CBaseTaskInfo& task) const {
+        const auto& kept = services().buffer.template Get<KeptRadius>();
+        return kept.eTaskID == task.eTaskID ? kept : KeptRadius();
+    }
+    Revision GetKeptRevision(const SourceInfo&, const CBaseTaskInfo& task) const override {
+        return KeptFor(task).nRevision;
+    }
+    HRESULT GetRadius(const MeanSetting& setting, const CBaseEffectData* data, int32_t& radius) const {
         if (setting.bFromData && !data) return E_POINTER;
         radius = setting.bFromData ? static_cast<const MeanData*>(data)->nRadius : setting.nRadius;
+        radius += KeptFor(setting).nMore;
         return S_OK;
     }
-    HRESULT m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer& input,
-                            const PooledData& pooled,
-                            std::unique_ptr<BaseTaskData>& taskData) const override {
+    HRESULT PrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer& input,
+                        const CBaseEffectData* pEffectData,
+                        std::unique_ptr<BaseTaskData>& taskData) const override {
         if (!kCached) return S_OK;
         const MeanSetting& setting = Cast(task);
         auto data = std::make_unique<MeanTaskData>();
         const auto compute = [&](MeanTaskCache& entry) {
             if (setting.atStart) setting.atStart(sourceInfo);
             int32_t radius = 0;
-            const HRESULT hr = GetRadius(setting, pooled.own, radius);
+            const HRESULT hr = GetRadius(setting, pEffectData, radius);
             Mean(input, input.Rect(), entry.mean, entry.mean.Rect(), radius);
             return FAILED(hr) ? hr : setting.hrResult;
         };
         const HRESULT hr =
-            data->cached.Prepare(m_pServices, sourceInfo.nBlockIndex, sourceInfo.rectInput, compute);
+            data->cached.Prepare(services(), sourceInfo.nBlockIndex, sourceInfo.rectInput, compute);
         taskData = std::move(data);
         return hr;
     }
-    HRESULT m_fnProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData& taskData,
-                            const PixelBuffer& input, PixelBuffer& output) const override {
+    HRESULT ProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData& taskData,
+                        const PixelBuffer& input, PixelBuffer& output) const override {
         const MeanSetting& setting = Cast(task);
         if (!kCached && setting.atStart) setting.atStart(sourceInfo);
         if (kCached) {
@@ -242,12 +252,28 @@ private:
     }
 };
 
+struct CachedMeanTask final : MeanTask<true, true> {
+    using Cache = CKeyedDataCache<MeanTaskCache>;
+};
+
+// Finds the radius of its setting.
+struct MeanInfoTask final : InformationTask<CBaseEffect, MeanSetting, MeanData> {
+    HRESULT Measure(const Call& call, MeanData& record) const override {
+        if (call.setting.atStart) call.setting.atStart(call.source);
+        record.nRadius = call.setting.nRadius;
+        return call.setting.hrResult;
+    }
+    bool IsSameRecord(const MeanData& then, const MeanData& now) const override {
+        return then.nRadius == now.nRadius;
+    }
+};
+
 // In the order in which they run.
 inline constexpr TaskID kInPlace3 = TASK_TONE, kInPlace5 = TASK_LEVEL, kOwnOutput4 = TASK_CLARITY,
                         kInPlace2 = TASK_SATURATION, kOwnOutput1 = TASK_HSL_COLOR;
 inline constexpr TaskRow kMeanTasks[] = {
     MakeTaskRow<MeanTask<true>>(kInPlace3, 3),    MakeTaskRow<MeanTask<true>>(kInPlace5, 3),
-    MakeTaskRow<MeanTask<false>>(kOwnOutput4, 3), MakeTaskRow<MeanTask<true, true>>(kInPlace2, 3),
+    MakeTaskRow<MeanTask<false>>(kOwnOutput4, 3), MakeTaskRow<CachedMeanTask>(kInPlace2, 3),
     MakeTaskRow<MeanTask<false>>(kOwnOutput1, 3),
 };
 
@@ -255,7 +281,7 @@ inline constexpr TaskRow kMeanTasks[] = {
 inline constexpr TaskID kLinked = TASK_HDR, kInfo = TASK_HDR_INFO;
 inline constexpr TaskRow kLinkedTasks[] = {
     MakeTaskRow<MeanTask<true>>(kLinked, 3, TaskDevice::Cpu, kInfo),
-    MakeTaskRow<MeanTask<true>>(kInfo, 3),
+    MakeTaskRow<MeanInfoTask>(kInfo, 3),
 };
 
 inline std::shared_ptr<MeanSetting> MakeMean(TaskID task, int32_t radius) {
@@ -266,9 +292,8 @@ inline std::shared_ptr<MeanSetting> MakeMean(TaskID task, int32_t radius) {
 class Studio {
 public:
     explicit Studio(const HostRows& picture, PropertyBlock properties = kInitialProperties,
-                    std::vector<TaskTable::Rows> rows = {})
-        : m_table(AllRows(std::move(rows))),
-          m_master({picture, 1.0f, 0, properties, &m_engines, &m_table, &MakeMeanCaches}) {
+                    std::vector<TaskRows> rows = {})
+        : m_table(AllRows(std::move(rows))), m_master({picture, 1.0f, 0, properties, &m_engines, &m_table}) {
         EXPECT_EQ(S_OK, m_master.RegisterRatio(0, 1.0f, picture));
     }
 
@@ -288,7 +313,7 @@ public:
     }
 
 private:
-    static std::vector<TaskTable::Rows> AllRows(std::vector<TaskTable::Rows> rows) {
+    static std::vector<TaskRows> AllRows(std::vector<TaskRows> rows) {
         rows.insert(rows.end(), {kOutputTasks, kCacheTasks, kMeanTasks, kLinkedTasks});
         return rows;
     }

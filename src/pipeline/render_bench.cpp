@@ -33,8 +33,8 @@ public:
     }
 
 private:
-    HRESULT m_fnProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&,
-                            const PixelBuffer& input, PixelBuffer& output) const override {
+    HRESULT ProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&, const PixelBuffer& input,
+                        PixelBuffer& output) const override {
         const auto& table = static_cast<const TableSetting&>(task).table;
         if (table.empty()) return S_OK;
         return RegionKernel<Split::Rows, INSTRUCTION_SETS(Lookup)>::Run(input.View(), output.View(), table);

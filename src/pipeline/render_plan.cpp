@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "effects/detail/noise.h"
-#include "pipeline/front_steps.h"
 #include "runtime/saturate.h"
 #include "runtime/task_names.h"
 #include "runtime/thread_pool_holder.h"
@@ -32,8 +30,16 @@ bool IsHistogram(TaskID task) {
     }
 }
 
-bool StartsTail(TaskID task) {
-    return task == TASK_CROP_ROTATE || task == TASK_POST_VIGNETTE || task == TASK_RELEASE_DENOISE;
+bool IsFinish(TaskID task) {
+    return task == TASK_CROP_ROTATE || task == TASK_POST_VIGNETTE;
+}
+
+// A query for a map of pixels keeps the picture as it is at its place.
+std::shared_ptr<CBaseTaskInfo> AsItRuns(const std::shared_ptr<CBaseTaskInfo>& task) {
+    if (task->eTaskID == TASK_HSL_TAT_MAP) return std::make_shared<CCacheBufferSetting>(TAT_MAP_CACHE);
+    if (task->eTaskID == TASK_TONE_CURVE_TAT_MAP)
+        return std::make_shared<CCacheBufferSetting>(TONE_CURVE_MAP_CACHE);
+    return task;
 }
 
 bool IsWhole(const ROI& region) {
@@ -49,6 +55,7 @@ bool IsOneShot(const CBaseTaskInfo& task) {
 HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const {
     ROI roi = region;
     CHECK_HR(m_fnCheckROIValid(roi));
+    SortTasks(tasks);
     CHECK_HR(m_fnUpdateInfo(roi, tasks));
     const bool bCrop = HasTaskId(tasks, TASK_CROP_ROTATE);
     CHECK_HR(m_fnComputeSourceROI(roi, bCrop, plan.rectSource));
@@ -56,17 +63,21 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
     // A turned crop also reads the pixels around its corners.
     if (bCrop && std::fmod(roi.angle, 360.0f) != 0) plan.rectSource = Grow(plan.rectSource, 2);
 
-    m_fnPruneTaskList(tasks);
-    plan.rectFront = m_fnExtendSourceRect(tasks, plan.rectSource);
-    TaskList tail;
+    plan.tasks = std::move(tasks);
     plan.outputProcessor = m_image.factory.GetTaskProcesor(plan.output);
-    m_fnSplitTaskList(tasks, plan, tail);
+    TaskList tail;
+    m_fnSplitTaskList(plan, tail);
     CHECK_HR(PlanFinish(roi, tail, plan));
     CHECK_HR(CheckOutput(plan));
     if (!OutputRows(plan.output).HasSamples() && !plan.histogram.processor)
         plan.finish.clear();  // nobody looks
-    PlanBlocks(m_fnComputeBlockCount(plan.rectSource, tasks), plan);
     return S_OK;
+}
+
+void RenderPlanner::PlanTasks(RenderPlan& plan) const {
+    for (PlannedTasks* tasks : {&plan.front, &plan.blockTasks, &plan.tail}) m_fnPruneTaskList(*tasks);
+    plan.rectFront = m_fnExtendSourceRect(plan.blockTasks, plan.rectSource);
+    PlanBlocks(m_fnComputeBlockCount(plan), plan);
 }
 
 HRESULT RenderPlanner::m_fnCheckROIValid(const ROI& region) const {
@@ -112,38 +123,32 @@ HRESULT RenderPlanner::m_fnUpdateInfo(ROI& region, TaskList& tasks) const {
     return S_OK;
 }
 
-// Drops effects that no later task looks at, and those that change nothing.
-void RenderPlanner::m_fnPruneTaskList(TaskList& tasks) const {
-    bool bWanted = false;
-    const auto isUseless = [&](const std::shared_ptr<CBaseTaskInfo>& task) {
-        if (!bWanted && !task->bInfoTask) {
-            bWanted = IsOneShot(*task) || Is(*task, Kind::Internal);
-            return !bWanted;
-        }
-        bWanted = true;
-        const CBaseTaskProcessor* processor = m_image.factory.GetTaskProcesor(*task);
-        return processor && processor->IsNoEffect(*task);
+// Effects behind the last task that looks at the picture are left out, and so are tasks that nothing can run.
+void RenderPlanner::m_fnSplitTaskList(RenderPlan& plan, TaskList& tail) const {
+    const auto looks = [](const auto& task) {
+        return task->bInfoTask || IsOneShot(*task) || Is(*task, Kind::Internal);
     };
-    tasks.erase(tasks.begin(), std::remove_if(tasks.rbegin(), tasks.rend(), isUseless).base());
-}
-
-void RenderPlanner::m_fnSplitTaskList(const TaskList& tasks, RenderPlan& plan, TaskList& tail) const {
-    for (const auto& task : tasks) {
-        if (task->eTaskID == TASK_OUTPUT_BUFFER) {
-            plan.output = static_cast<const COutputBufferSetting&>(*task);
-        } else if (!tail.empty() || StartsTail(task->eTaskID)) {
-            tail.push_back(task);
-        } else if (IsFrontTask(task->eTaskID)) {
-            plan.front.push_back(PlanTask(task));
-        } else if (task->eTaskID == TASK_HSL_TAT_MAP) {
-            plan.blockTasks.push_back(std::make_shared<CCacheBufferSetting>(TAT_MAP_CACHE));
-        } else if (task->eTaskID == TASK_TONE_CURVE_TAT_MAP) {
-            plan.blockTasks.push_back(std::make_shared<CCacheBufferSetting>(TONE_CURVE_MAP_CACHE));
-        } else {
+    const auto end = std::find_if(plan.tasks.rbegin(), plan.tasks.rend(), looks).base();
+    for (const auto& setting : std::span(plan.tasks.begin(), end)) {
+        const PlannedTask task = PlanTask(AsItRuns(setting));
+        const TaskStage stage = task.processor ? task.processor->Kind().eStage : TaskStage::Block;
+        if (task.ID() == TASK_OUTPUT_BUFFER) {
+            plan.output = static_cast<const COutputBufferSetting&>(*setting);
+        } else if (stage == TaskStage::Tail) {
+            plan.tail.push_back(task);
+        } else if (IsFinish(task.ID()) || !tail.empty()) {
+            if (!task.processor || !task.processor->IsNoEffect(*setting)) tail.push_back(setting);
+        } else if (stage != TaskStage::Block) {
+            if (std::ranges::count(plan.front, task.ID(), &PlannedTask::ID) == 0) plan.front.push_back(task);
+        } else if (task.processor) {
             plan.blockTasks.push_back(task);
         }
     }
-    std::erase_if(plan.blockTasks, [&](const auto& task) { return !m_image.factory.GetTaskProcesor(*task); });
+    std::ranges::stable_sort(plan.front, {}, [](const auto& task) { return task.processor->Kind().eStage; });
+}
+
+void RenderPlanner::m_fnPruneTaskList(PlannedTasks& tasks) const {
+    std::erase_if(tasks, [](const PlannedTask& task) { return task.processor->IsNoEffect(*task.setting); });
 }
 
 // The box around the region, which is turned about its top left corner.
@@ -202,19 +207,15 @@ HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, bool bCrop, MVREC
     return E_INVALIDARG;
 }
 
-MVRECT RenderPlanner::m_fnExtendSourceRect(const TaskList& tasks, MVRECT rect) const {
-    int64_t margin = 0;
-    for (auto task = tasks.rbegin(); task != tasks.rend(); ++task) {
-        const CBaseTaskProcessor* processor = m_image.factory.GetTaskProcesor(**task);
-        if (!processor) continue;
-        if (processor->IsInPlace()) {
-            margin += processor->m_fnGetOverlapSize(m_image.source, **task);
-        } else {
-            rect = processor->GetSourceROI(m_image.source, **task, Grow(rect, margin));
-            margin = 0;
-        }
-    }
-    return Grow(rect, margin);
+MVRECT RenderPlanner::m_fnExtendSourceRect(const PlannedTasks& tasks, MVRECT rect) const {
+    for (auto task = tasks.rbegin(); task != tasks.rend(); ++task) rect = InputOf(*task, rect);
+    return rect;
+}
+
+MVRECT RenderPlanner::InputOf(const PlannedTask& task, const MVRECT& wanted) const {
+    const CBaseTaskProcessor& processor = *task.processor;
+    if (processor.IsInPlace()) return Grow(wanted, processor.GetOverlapSize(m_image.source, *task.setting));
+    return Grow(processor.GetSourceROI(m_image.source, *task.setting, wanted), 0);
 }
 
 // What the crop cuts out and the vignette darkens, and with it the size of the result.
@@ -299,13 +300,13 @@ MVRECT RenderPlanner::Grow(const MVRECT& rect, int64_t margin) const {
 
 // ---- Blocks ----
 
-int32_t RenderPlanner::m_fnComputeBlockCount(const MVRECT& rect, const TaskList& tasks) const {
+int32_t RenderPlanner::m_fnComputeBlockCount(const RenderPlan& plan) const {
     const auto needsWhole = [](const auto& task) {
         return Is(*task, Kind::Detection) || IsHistogram(task->eTaskID) || task->bInfoTask;
     };
-    if (!m_image.properties[RUN_BLOCK_PROCESSING] || std::any_of(tasks.begin(), tasks.end(), needsWhole))
-        return 1;
+    if (!m_image.properties[RUN_BLOCK_PROCESSING] || std::ranges::any_of(plan.tasks, needsWhole)) return 1;
 
+    const MVRECT& rect = plan.rectSource;
     const int64_t pixels = int64_t{rect.Width()} * rect.Height();
     int64_t blockPixels = m_image.nPixelsPerBlock;
     if (m_image.properties[RUN_BLOCK_DIVIDE] && pixels >= 36'000'000) blockPixels = 6'750'000;
@@ -327,20 +328,24 @@ void RenderPlanner::PlanBlocks(int32_t count, RenderPlan& plan) const {
     }
 }
 
-HRESULT RenderPlanner::PlanGroups(RenderPlan& plan) const {
+HRESULT RenderPlanner::PlanGroups(RenderPlan& plan, bool bSnapshots) const {
+    for (PlannedTask& task : plan.blockTasks) {
+        task.nRevision = task.processor->GetRevision(m_image.source, *task.setting);
+    }
     CImageCacheManager& cache = m_image.imageCache;
-    TaskList front;
-    for (const PlannedTask& task : plan.front) front.push_back(task.setting);
-    LOG_HR(cache.m_fnUpdateBlockList(front));
-    const size_t start = cache.SnapShotMatch(plan.blockTasks) ? cache.GetSnapShotIndex() : 0;
-    size_t next = 0;
-    LOG_HR(cache.PredictSnapShot(plan.blockTasks, next));
+    bool bTake = false;
+    const size_t start = bSnapshots ? cache.SnapShotMatch(plan.blockTasks) : 0;
+    const size_t next = bSnapshots ? cache.PredictSnapShot(plan.blockTasks, bTake) : 0;
+    if (bTake) {
+        plan.blockTasks.insert(plan.blockTasks.begin() + static_cast<ptrdiff_t>(next),
+                               PlanTask(std::make_shared<CCacheBufferSetting>(SNAPSHOT_CACHE)));
+    }
     m_fnPrepareTaskGroup(plan);
     if (start > 0 && start <= next) StartFromSnapshot(start, plan);
 
     const auto count = static_cast<int32_t>(plan.blocks.size());
     for (size_t i = plan.snapshot.empty() ? 0 : start; i < plan.blockTasks.size(); ++i) {
-        const CBaseTaskInfo& task = *plan.blockTasks[i];
+        const CBaseTaskInfo& task = *plan.blockTasks[i].setting;
         if (task.eTaskID != TASK_CACHE_BUFFER) continue;
         CHECK_HR(cache.InitCache(count, static_cast<const CCacheBufferSetting&>(task).eCacheType));
     }
@@ -364,13 +369,17 @@ void RenderPlanner::StartFromSnapshot(size_t start, RenderPlan& plan) const {
 }
 
 void RenderPlanner::m_fnPrepareTaskGroup(RenderPlan& plan) const {
+    bool bOpen = false;  // the last group takes more tasks
     for (size_t i = 0; i < plan.blockTasks.size(); ++i) {
-        const PlannedTask task = PlanTask(plan.blockTasks[i]);
+        const PlannedTask& task = plan.blockTasks[i];
         const bool bInPlace = task.processor->IsInPlace();
-        if (plan.groups.empty() || !bInPlace || !plan.groups.back().bInPlace) {
+        const bool bAlone = !bInPlace || task.processor->GetOverlapSize(m_image.source, *task.setting) > 0;
+        const bool bJoins = bOpen && !bAlone;
+        bOpen = !bAlone;
+        if (!bJoins) {
             DbgLog("[m_fnPrepareTaskGroup] create %sin place group(%zu) at (%zu)th task",
                    bInPlace ? "" : "non ", plan.groups.size(), i);
-            plan.groups.push_back({{}, bInPlace, {}, {}});
+            plan.groups.push_back({.bInPlace = bInPlace});
         }
         DbgLog("[m_fnPrepareTaskGroup] push (%s) to group (%zu)", GetTaskName(task.setting->eTaskID).c_str(),
                plan.groups.size() - 1);
@@ -381,39 +390,15 @@ void RenderPlanner::m_fnPrepareTaskGroup(RenderPlan& plan) const {
         m_fnPrepareGroupROI(*group, *next);
         next = &group->in;
     }
-
-    // The denoise library wants to know how far its blocks overlap.
-    for (auto group = plan.groups.rbegin(); group != plan.groups.rend() && plan.blocks.size() > 1; ++group) {
-        const auto noise = std::ranges::find(group->tasks, TASK_NOISE,
-                                             [](const PlannedTask& task) { return task.setting->eTaskID; });
-        if (noise == group->tasks.end()) continue;
-        const auto setting = std::make_shared<CNoiseSetting>(static_cast<CNoiseSetting&>(*noise->setting));
-        setting->nV5Extra = 0;
-        for (size_t i = 1; i < group->in.size(); ++i) {
-            setting->nV5Extra =
-                std::max(setting->nV5Extra, std::abs(group->in[i].top - group->in[i - 1].bottom));
-        }
-        DbgLog("Denoise Overlap Size (%d)", setting->nV5Extra);
-        noise->setting = setting;
-        break;
-    }
 }
 
-// Tasks in place make all that they read, so that what lies around the wanted rectangle feeds the next one.
 void RenderPlanner::m_fnPrepareGroupROI(TaskGroup& group, const std::vector<MVRECT>& next) const {
-    int64_t margin = 0;
-    for (const PlannedTask& task : group.tasks) {
-        if (group.bInPlace) margin += task.processor->m_fnGetOverlapSize(m_image.source, *task.setting);
-    }
+    group.out = next;
     for (const MVRECT& wanted : next) {
-        if (group.bInPlace) {
-            group.in.push_back(Grow(wanted, margin));
-            group.out.push_back(group.in.back());
-        } else {
-            const PlannedTask& task = group.tasks.front();
-            group.in.push_back(Grow(task.processor->GetSourceROI(m_image.source, *task.setting, wanted), 0));
-            group.out.push_back(wanted);
-        }
+        const MVRECT in = InputOf(group.tasks.front(), wanted);
+        if (!group.in.empty())
+            group.nBlockOverlap = std::max(group.nBlockOverlap, std::abs(in.top - group.in.back().bottom));
+        group.in.push_back(in);
     }
 }
 

@@ -8,23 +8,21 @@
 #include "pipeline/image_property.h"
 #include "tasks/buffer_settings.h"
 #include "tasks/finish_task.h"
+#include "tasks/planned_task.h"
 #include "tasks/source_info.h"
 #include "tasks/task_table.h"
 
 namespace pixora {
 
-struct PlannedTask {
-    std::shared_ptr<CBaseTaskInfo> setting;
-    const CBaseTaskProcessor* processor = nullptr;
-};
-
-// Tasks that run one after another in the same buffer, or a single one that needs a second buffer. The
-// rectangles are those of each block, in the coordinates of the picture.
+// Tasks that run one after another on the same rectangle, or a single one that reads more than it leaves: one
+// with a margin, or one that needs a second buffer. The rectangles are those of each block, in the
+// coordinates of the picture.
 struct TaskGroup {
-    std::vector<PlannedTask> tasks;
+    PlannedTasks tasks;
     bool bInPlace = true;
     std::vector<MVRECT> in;
     std::vector<MVRECT> out;
+    int32_t nBlockOverlap = 0;
 };
 
 struct FinishStep {
@@ -35,12 +33,15 @@ struct FinishStep {
 
 // All that a render decides before it begins. Its blocks only read it.
 struct RenderPlan {
+    TaskList tasks;  // the whole list, sorted
+
     MVRECT rectSource;  // the part of the picture that the blocks make
     MVRECT rectFront;   // what they read for it, with the margins of all tasks
 
-    std::vector<PlannedTask> front;  // steps on the whole picture, before the blocks
+    PlannedTasks front;  // steps on the whole picture, before the blocks
+    PlannedTasks tail;   // and behind them
 
-    TaskList blockTasks;  // what the groups are made of
+    PlannedTasks blockTasks;  // what the groups are made of
     std::vector<MVRECT> blocks;
     std::vector<TaskGroup> groups;
 
@@ -71,25 +72,29 @@ public:
     };
     explicit RenderPlanner(const Image& image) : m_image(image), m_picture(image.source.source.Rect()) {}
 
-    // All but what the groups say. E_INVALIDARG for a region that is no part of the picture and for an output
+    // The region and the output. E_INVALIDARG for a region that is no part of the picture and for an output
     // that does not fit it, E_NOTIMPL for an output in a format that renders do not write.
     HRESULT Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const;
 
-    // The groups, and where they begin if the image caches have a snapshot for them.
-    HRESULT PlanGroups(RenderPlan& plan) const;
+    // Once the information is there: which tasks have an effect, what they read, and the blocks.
+    void PlanTasks(RenderPlan& plan) const;
+
+    // Once the front steps have run: the revisions and groups, and where these begin if there is a snapshot.
+    HRESULT PlanGroups(RenderPlan& plan, bool bSnapshots) const;
 
 private:
     HRESULT m_fnCheckROIValid(const ROI& region) const;
     HRESULT m_fnUpdateInfo(ROI& region, TaskList& tasks) const;
-    void m_fnPruneTaskList(TaskList& tasks) const;
-    void m_fnSplitTaskList(const TaskList& tasks, RenderPlan& plan, TaskList& tail) const;
+    void m_fnSplitTaskList(RenderPlan& plan, TaskList& tail) const;
+    void m_fnPruneTaskList(PlannedTasks& tasks) const;
     HRESULT m_fnComputeSourceROI(const ROI& region, bool bCrop, MVRECT& rect) const;
-    MVRECT m_fnExtendSourceRect(const TaskList& tasks, MVRECT rect) const;
+    MVRECT m_fnExtendSourceRect(const PlannedTasks& tasks, MVRECT rect) const;
     HRESULT PlanFinish(const ROI& region, const TaskList& tail, RenderPlan& plan) const;
     HRESULT CheckOutput(const RenderPlan& plan) const;
-    int32_t m_fnComputeBlockCount(const MVRECT& rect, const TaskList& tasks) const;
+    int32_t m_fnComputeBlockCount(const RenderPlan& plan) const;
     void PlanBlocks(int32_t count, RenderPlan& plan) const;
     void StartFromSnapshot(size_t start, RenderPlan& plan) const;
+    MVRECT InputOf(const PlannedTask& task, const MVRECT& wanted) const;
     void m_fnPrepareTaskGroup(RenderPlan& plan) const;
     void m_fnPrepareGroupROI(TaskGroup& group, const std::vector<MVRECT>& next) const;
 

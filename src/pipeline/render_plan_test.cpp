@@ -129,7 +129,9 @@ public:
     HRESULT Plan(const ROI& region, const TaskList& tasks, RenderPlan& plan) {
         const RenderPlanner planner({m_source, m_factory, m_cache, m_properties, 12'000'000});
         const HRESULT hr = planner.Plan(region, tasks, plan);
-        return FAILED(hr) ? hr : planner.PlanGroups(plan);
+        if (FAILED(hr)) return hr;
+        planner.PlanTasks(plan);
+        return planner.PlanGroups(plan, true);
     }
 
 private:
@@ -137,9 +139,10 @@ private:
     PropertyBlock m_properties;
     const TaskTable m_table{{kOutputTasks, kCacheTasks, kMeanTasks, kFinishTasks}};
     CEffectHandler m_engines;
-    ImageServices m_services;
+    Kept m_kept;
+    ImageServices m_services{m_kept};
     CTaskProcessorFactory m_factory{m_table, m_engines, m_services};
-    CImageCacheManager m_cache{m_factory};
+    CImageCacheManager m_cache;
 };
 
 TEST(RenderPlan, CutsLargePicturesIntoBlocks) {
@@ -201,18 +204,65 @@ TEST(RenderPlan, TurnedRegions) {
     EXPECT_EQ(E_INVALIDARG, Planner(40, 100).Plan({0, 100, 100, 40, 90}, quarter, plan));
 }
 
+TEST(RenderPlan, TasksBehindAMarginSeeOnlyTheirBlock) {
+    HostPicture srgb(12, 300, PF_BGRA32, SRGB_SPACE, false, 1), output(4, 6, PF_BGRA32, SRGB_SPACE);
+    Studio studio(srgb.Rows());
+    std::vector<MVRECT> seen;
+    for (const auto& mean : {MakeMean(kInPlace3, 100), MakeMean(kInPlace5, 0)}) {
+        mean->atStart = [&](const SourceInfo& source) {
+            seen.insert(seen.end(), {source.rectInput, source.rectOutput});
+        };
+        studio.Push(mean);
+    }
+    EXPECT_EQ(S_OK, studio.Render(output, {2, 150, 4, 6, 0}));
+    const MVRECT block{2, 150, 6, 156};
+    EXPECT_EQ((std::vector<MVRECT>{{0, 50, 12, 256}, block, block, block}), seen);
+}
+
+template <const TaskKind& kKind>
+struct Step final : EffectTask<CBaseEffect, MeanSetting> {
+    Step() : EffectTask(kKind) {}
+    HRESULT Process(const Call& call) const override {
+        call.setting.atStart(call.source);
+        return S_OK;
+    }
+};
+
+TEST(RenderPlan, StepsRunOnceAroundTheBlocks) {
+    constexpr TaskRow kSteps[] = {MakeTaskRow<Step<kLateFrontTask>>(TASK_LENS_CORRECT_INFO, 3),
+                                  MakeTaskRow<Step<kFrontTask>>(TASK_NOISE_INFO, 3),
+                                  MakeTaskRow<Step<kTailTask>>(TASK_RELEASE_DENOISE, 3)};
+    HostPicture srgb(20, 20, PF_BGRA32, SRGB_SPACE, false, 1), output(4, 4, PF_BGRA32, SRGB_SPACE);
+    Studio studio(srgb.Rows(), kInitialProperties, {kSteps});
+    studio.Image().SetPixelsPerBlock(10);
+    std::vector<TaskID> order;
+    for (const TaskID task : {TASK_RELEASE_DENOISE, kInPlace3, TASK_LENS_CORRECT_INFO, TASK_NOISE_INFO}) {
+        const auto mean = MakeMean(task, 2);
+        mean->atStart = [&order, task](const SourceInfo& source) {
+            order.push_back(task);
+            EXPECT_EQ((MVRECT{3, 3, 11, 11}), source.render.rectFront);
+            EXPECT_EQ(20, source.nMasterWidth);
+        };
+        studio.Push(mean);
+    }
+    EXPECT_EQ(S_OK, studio.Render(output, {5, 5, 4, 4, 0}));
+    EXPECT_EQ(
+        (std::vector{TASK_NOISE_INFO, TASK_LENS_CORRECT_INFO, kInPlace3, kInPlace3, TASK_RELEASE_DENOISE}),
+        order);
+}
+
 TEST(RenderPlan, GroupsTasksAndTheirMargins) {
     const TaskList tasks{MakeMean(kInPlace3, 3),   MakeMean(kInPlace5, 5),
                          MakeMean(kOwnOutput4, 4), MakeMean(kInPlace2, 2),
                          MakeMean(kOwnOutput1, 1), std::make_shared<COutputBufferSetting>()};
     RenderPlan plan;
     EXPECT_EQ(S_OK, Planner(100, 100).Plan({50, 50, 20, 45, 0}, tasks, plan));
-    ASSERT_EQ(4u, plan.groups.size());
-    EXPECT_EQ(2u, plan.groups[0].tasks.size());
-    EXPECT_EQ((MVRECT{49, 49, 71, 96}), plan.groups[3].in[0]);
-    EXPECT_EQ((MVRECT{50, 50, 70, 95}), plan.groups[3].out[0]);
+    ASSERT_EQ(5u, plan.groups.size());
+    EXPECT_EQ((MVRECT{50, 50, 70, 95}), plan.groups[4].out[0]);
+    EXPECT_EQ((MVRECT{49, 49, 71, 96}), plan.groups[3].out[0]);
     EXPECT_EQ((MVRECT{47, 47, 73, 98}), plan.groups[2].out[0]);
-    EXPECT_EQ((MVRECT{43, 43, 77, 100}), plan.groups[1].in[0]);
+    EXPECT_EQ((MVRECT{43, 43, 77, 100}), plan.groups[1].out[0]);
+    EXPECT_EQ((MVRECT{38, 38, 82, 100}), plan.groups[0].out[0]);
     EXPECT_EQ((MVRECT{35, 35, 85, 100}), plan.groups[0].in[0]);
     EXPECT_EQ(plan.rectFront, plan.groups[0].in[0]);
 

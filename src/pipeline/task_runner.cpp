@@ -28,19 +28,28 @@ HRESULT TaskRunner::m_fnProcess(std::span<const PlannedTask> tasks, const Source
 
 HRESULT TaskRunner::RunTask(const PlannedTask& task, const SourceInfo& sourceInfo, PixelBuffer& input,
                             PixelBuffer& output) const {
-    if (m_bCancelled) return E_FAIL;
+    if (sourceInfo.render.IsCancelled()) return E_FAIL;
     const double start = platform::Seconds();
     double engineSeconds = 0;
     const CBaseTaskInfo& setting = *task.setting;
-    const PooledData pooled{m_pool.GetEffectData(setting.eTaskID, setting.eEffectVersion),
-                            m_pool.GetLinkedEffectData(setting.eTaskID, setting.eEffectVersion)};
+    const CBaseEffectData* pEffectData = m_pool.GetEffectData(setting.eTaskID, setting.eEffectVersion);
     std::unique_ptr<BaseTaskData> taskData;
-    CHECK_HR(task.processor->SetupTaskData(sourceInfo, input, {}, setting, pooled, taskData));
+    CHECK_HR(task.processor->SetupTaskData(sourceInfo, input, {}, setting, pEffectData, taskData));
     CHECK_HR(task.processor->DoTask(sourceInfo, {}, setting, *taskData, input, output, &engineSeconds));
 
     const bool bOutput = setting.eTaskID == TASK_OUTPUT_BUFFER;
     RecordStep(bOutput ? PERFORMANCE_PREPARE : PERFORMANCE_TASK_4, engineSeconds, "", setting.eTaskID);
     if (!bOutput) RecordStep(PERFORMANCE_TASK_5, platform::Seconds() - start, "", setting.eTaskID);
+    return S_OK;
+}
+
+HRESULT TaskRunner::RunWithoutPixels(std::span<const PlannedTask> tasks, const SourceInfo& sourceInfo) const {
+    const HostRows& source = sourceInfo.source;
+    PixelBuffer buffer{.nWidth = source.nWidth,
+                       .nHeight = source.nHeight,
+                       .nStride = source.nStride / 2,
+                       .eColorSpace = source.eColorSpace};
+    for (const PlannedTask& task : tasks) CHECK_HR(RunTask(task, sourceInfo, buffer, buffer));
     return S_OK;
 }
 

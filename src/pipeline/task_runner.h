@@ -1,10 +1,9 @@
 #pragma once
 
-#include <atomic>
 #include <span>
 
-#include "pipeline/effect_data_pool.h"
-#include "pipeline/render_plan.h"
+#include "tasks/effect_data_pool.h"
+#include "tasks/planned_task.h"
 #include "tasks/source_info.h"
 
 namespace pixora {
@@ -12,8 +11,7 @@ namespace pixora {
 // Runs planned tasks on buffers. Blocks use it side by side.
 class TaskRunner {
 public:
-    TaskRunner(const CEffectDataContainer& pool, const std::atomic<bool>& bCancelled)
-        : m_pool(pool), m_bCancelled(bCancelled) {}
+    explicit TaskRunner(const CEffectDataContainer& pool) : m_pool(pool) {}
 
     // A task on the whole input; one in place takes the same buffer twice. E_FAIL once the render is
     // cancelled.
@@ -24,9 +22,11 @@ public:
     HRESULT m_fnProcess(std::span<const PlannedTask> tasks, const SourceInfo& sourceInfo, PixelBuffer& input,
                         PixelBuffer& output) const;
 
+    // Front or tail steps, until one fails.
+    HRESULT RunWithoutPixels(std::span<const PlannedTask> tasks, const SourceInfo& sourceInfo) const;
+
 private:
     const CEffectDataContainer& m_pool;
-    const std::atomic<bool>& m_bCancelled;
 };
 
 }  // namespace pixora

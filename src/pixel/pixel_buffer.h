@@ -33,6 +33,11 @@ constexpr bool Contains(const MVRECT& area, const MVRECT& rect) {
            area.top <= rect.top && rect.top <= rect.bottom && rect.bottom <= area.bottom;
 }
 
+// The rectangle as seen from the top left corner of the frame.
+constexpr MVRECT RelativeTo(const MVRECT& rect, const MVRECT& frame) {
+    return {rect.left - frame.left, rect.top - frame.top, rect.right - frame.left, rect.bottom - frame.top};
+}
+
 // What every engine reads and writes: rows of samples, four a pixel (blue, green, red, alpha) in pictures and
 // one in planes and masks. It only looks at memory: a copy looks at the same samples, and nothing is freed
 // with it.

@@ -52,7 +52,6 @@ struct CSkinToneInfoSetting final
     static auto Parameters(auto& r) { return std::tuple_cat(Values(r), std::tie(r.nDropperX, r.nDropperY)); }
 
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_INVALIDARG; }
-    HRESULT CopyInfoFrom(const CBaseTaskInfo* other) override { return CopyFrom(other); }
 };
 
 }  // namespace pixora

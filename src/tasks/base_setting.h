@@ -83,12 +83,6 @@ struct CBaseEffectSetting : CBaseTaskInfo {
     // Takes over the parameters of a setting of the same class.
     virtual HRESULT CopyFrom(const CBaseTaskInfo*) { return S_OK; }
 
-    // For information tasks. S_FALSE: the list was recorded and the information has to be taken again; S_OK:
-    // the earlier information still holds.
-    virtual HRESULT MergeFromTaskList(const TaskList&) { return S_FALSE; }
-
-    virtual HRESULT CopyInfoFrom(const CBaseTaskInfo*) { return S_OK; }
-
 protected:
     explicit CBaseEffectSetting(SettingCategory category = CATEGORY_EFFECT) : CBaseTaskInfo(category) {}
 };

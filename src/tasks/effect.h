@@ -26,8 +26,6 @@ struct CBaseEffectData {
 
     // All buffers of a picture share the data. Where it depends on their scale, it says which ones it serves.
     virtual bool Fits(const SourceInfo&) const { return true; }
-
-    bool bNewData = false;  // made since the task that reads it last made its own
 };
 
 }  // namespace pixora

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <type_traits>
 
@@ -7,19 +8,21 @@
 
 namespace pixora {
 
-// A task with the classes it works with: its engine, its setting and, where it makes some, its effect data
-// and its own task data. A member says which engine function it calls:
+// A task with the classes it works with: its engine (CBaseEffect if it needs none), its setting and, where it
+// makes some, its effect data and its own task data. A member says which engine function it calls:
 //
 //   struct CSetTone final : EffectTask<CToneControl, CToneSetting, CToneData> {
-//       HRESULT Process(const Call& call) const override { return engine().SetTone(call.in, call.out,
-//       *call.data); }
+//       HRESULT Process(const Call& call) const override {
+//           return engine().SetTone(call.in, call.out, *call.data);
+//       }
 //   };
 //
-// Effect data comes from the engine's GenerateEffectData(setting, data); a task that needs more for it
-// overrides Generate.
+// A task with a data cache names it: `using Cache = CKeyedDataCache<Entry>;`.
 template <class Engine, class Setting, class Data = void, class TaskData = BaseTaskData>
 class EffectTask : public CBaseTaskProcessor {
 public:
+    using EngineType = Engine;
+
     explicit EffectTask(const TaskKind& kind = kGlobalTask) : CBaseTaskProcessor(kind) {}
 
     bool IsInPlace() const override { return engine().IsInPlace(); }
@@ -27,13 +30,13 @@ public:
     bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
         return a.IsEqual(&b);
     }
-    int32_t m_fnGetOverlapSize(const SourceInfo& sourceInfo, const CBaseTaskInfo& task) const final {
+    int32_t GetOverlapSize(const SourceInfo& sourceInfo, const CBaseTaskInfo& task) const final {
         return OverlapSize(sourceInfo, Cast(task));
     }
 
-    HRESULT m_fnCreateEffectData(const CBaseTaskInfo& task, const SourceInfo& sourceInfo,
-                                 const CBaseEffectData* linked,
-                                 std::unique_ptr<CBaseEffectData>& effectData) const final {
+    HRESULT CreateEffectData(const CBaseTaskInfo& task, const SourceInfo& sourceInfo,
+                             const CBaseEffectData* linked,
+                             std::unique_ptr<CBaseEffectData>& effectData) const final {
         if constexpr (std::is_void_v<Data>) {
             return E_NOTIMPL;
         } else {
@@ -43,22 +46,33 @@ public:
     }
 
 protected:
-    struct Call {
+    struct GenerateCall {
+        const Setting& setting;
+        const SourceInfo& source;
+        const CBaseEffectData* linked;  // as Information()
+    };
+    struct PrepareCall {
         const SourceInfo& source;
         const Setting& setting;
         const Data* data;  // never null in a task that has effect data
         TaskData& taskData;
         const PixelBuffer& in;
+    };
+    struct Call : PrepareCall {
         PixelBuffer& out;  // may be the same buffer as `in`
     };
-    struct GenerateCall {
-        const Setting& setting;
-        const SourceInfo& source;
-        const CBaseEffectData* linked;
-    };
 
-    virtual HRESULT Process(const Call& call) const = 0;
+    // ---- What a task overrides, in the order of a render ----
 
+    virtual bool HasNoEffect(const Setting& setting) const { return setting.IsNoEffect(); }
+
+    // Pixels around its own that it reads.
+    virtual int32_t OverlapSize(const SourceInfo&, const Setting&) const { return 0; }
+
+    // The newest revision of the kept objects that it reads. Linked information counts by itself.
+    virtual Revision KeptRevision(const SourceInfo&, const Setting&) const { return 0; }
+
+    // Makes the effect data, once for each change of the setting.
     virtual HRESULT Generate(const GenerateCall& call,
                              std::conditional_t<std::is_void_v<Data>, int, Data>& data) const {
         if constexpr (requires { engine().GenerateEffectData(call.setting, data); }) {
@@ -67,18 +81,49 @@ protected:
             return E_NOTIMPL;
         }
     }
-    virtual bool HasNoEffect(const Setting& setting) const { return setting.IsNoEffect(); }
-    virtual int32_t OverlapSize(const SourceInfo&, const Setting&) const { return 0; }
+
+    // Fills the task data of a block, perhaps from a cache.
+    virtual HRESULT Prepare(const PrepareCall&) const { return S_OK; }
+
+    virtual HRESULT Process(const Call& call) const = 0;
+
+    // ---- What it may use ----
 
     const Engine& engine() const { return static_cast<const Engine&>(*m_pEngine); }
     static const Setting& Cast(const CBaseTaskInfo& task) { return static_cast<const Setting&>(task); }
 
+    // What the information task that its row links has measured; null if that failed.
+    template <class Record>
+    const Record* Information(const Setting& setting) const {
+        return static_cast<const Record*>(LinkedRecord(setting).data);
+    }
+
+    // For a family of tasks: what all its members need before their own Prepare, and what that depends on.
+    virtual HRESULT PrepareFamily(const PrepareCall&) const { return S_OK; }
+    virtual Revision FamilyRevision(const SourceInfo&, const Setting&) const { return 0; }
+
 private:
-    HRESULT m_fnProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData& taskData,
-                            const PixelBuffer& input, PixelBuffer& output) const final {
-        if constexpr (!std::is_void_v<Data>) CHECK_PTR(taskData.pEffectData);
-        return Process({sourceInfo, Cast(task), static_cast<const Data*>(taskData.pEffectData),
-                        static_cast<TaskData&>(taskData), input, output});
+    Revision GetKeptRevision(const SourceInfo& sourceInfo, const CBaseTaskInfo& task) const final {
+        return std::max(FamilyRevision(sourceInfo, Cast(task)), KeptRevision(sourceInfo, Cast(task)));
+    }
+
+    HRESULT PrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer& input,
+                        const CBaseEffectData* pEffectData,
+                        std::unique_ptr<BaseTaskData>& taskData) const final {
+        if constexpr (!std::is_void_v<Data>) CHECK_PTR(pEffectData);
+        auto own = std::make_unique<TaskData>();
+        const PrepareCall call{sourceInfo, Cast(task), static_cast<const Data*>(pEffectData), *own, input};
+        CHECK_HR(PrepareFamily(call));
+        CHECK_HR(Prepare(call));
+        taskData = std::move(own);
+        return S_OK;
+    }
+
+    HRESULT ProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData& taskData,
+                        const PixelBuffer& input, PixelBuffer& output) const final {
+        return Process({{sourceInfo, Cast(task), static_cast<const Data*>(taskData.pEffectData),
+                         static_cast<TaskData&>(taskData), input},
+                        output});
     }
 };
 

@@ -26,8 +26,8 @@ public:
                            const HostRows& destination) const = 0;
 
 protected:
-    HRESULT m_fnProcessTask(const SourceInfo&, const CBaseTaskInfo&, BaseTaskData&, const PixelBuffer&,
-                            PixelBuffer&) const override {
+    HRESULT ProcessTask(const SourceInfo&, const CBaseTaskInfo&, BaseTaskData&, const PixelBuffer&,
+                        PixelBuffer&) const override {
         return E_NOTIMPL;
     }
 };

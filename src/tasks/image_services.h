@@ -1,18 +1,14 @@
 #pragma once
 
+#include "tasks/kept.h"
+
 namespace pixora {
 
-class CDataCacheManager;
-class CImageCacheManager;
-struct MaskData;
-struct SharpnessInfoData;
-
-// What the tasks of an image may use of it. All belongs to the image and outlives its task processors.
+// What the tasks of an image keep. Host calls and front tasks write it, blocks only read it. It outlives the
+// image's task processors.
 struct ImageServices {
-    CDataCacheManager* pDataCacheManager = nullptr;
-    CImageCacheManager* pImageCacheManager = nullptr;
-    MaskData* pMaskData = nullptr;
-    SharpnessInfoData* pSharpnessInfo = nullptr;
+    Kept& picture;  // shared by all buffers of the picture; a host may write it while another buffer renders
+    Kept buffer;    // of this buffer alone, guarded by its lock
 };
 
 }  // namespace pixora

@@ -6,10 +6,9 @@ namespace pixora {
 namespace {
 
 struct MaskRules {
-    bool bKeepsPlace = false;     // what was drawn holds only for the same part of the picture
-    bool bGrows = false;          // new strokes are added to the old mask
-    bool bClearsAlways = false;   // starts anew even in the old memory
-    bool bAlwaysChanged = false;  // nobody knows whether it is the same
+    bool bKeepsPlace = false;    // what was drawn holds only for the same part of the picture
+    bool bGrows = false;         // new strokes are added to the old mask
+    bool bClearsAlways = false;  // starts anew even in the old memory
 };
 
 struct MaskKind {
@@ -23,8 +22,8 @@ struct MaskKind {
 constexpr MaskKind kMaskKinds[] = {
     {MASK_TYPE_BRUSH, "Brush", PF_GRAY16, 4095, {.bKeepsPlace = true, .bGrows = true}},
     {MASK_TYPE_GRADIENT, "Gradient", PF_GRAY16, 4095, {}},
-    {MASK_TYPE_SELECTION, "Selection", PF_GRAY8, 255, {.bKeepsPlace = true, .bAlwaysChanged = true}},
-    {MASK_TYPE_RAW, "Raw", PF_GRAY8, 255, {.bAlwaysChanged = true}},
+    {MASK_TYPE_SELECTION, "Selection", PF_GRAY8, 255, {.bKeepsPlace = true}},
+    {MASK_TYPE_RAW, "Raw", PF_GRAY8, 255, {}},
     {MASK_TYPE_WARP, "Warp", PF_GRAY16, 4095, {.bKeepsPlace = true}},
     {MASK_TYPE_ELLIPSE, "Ellipse", PF_GRAY16, 4095, {.bClearsAlways = true}},
     {MASK_TYPE_CIRCLE_FOCUS, "CircleFocus", PF_GRAY16, 4096, {.bClearsAlways = true}},
@@ -119,15 +118,17 @@ HRESULT PrepareMasks(const SourceInfo& source, const CBaseMaskSettingArray& sett
     return S_OK;
 }
 
-bool HaveSameMasks(const CBaseMaskSettingArray& a, const CBaseMaskSettingArray& b,
-                   const MaskData* pMaskData) {
-    std::vector<pairMaskID> masks, others;
-    if (FAILED(a.GetMaskList(masks)) || FAILED(b.GetMaskList(others)) || masks != others) return false;
-    return std::ranges::none_of(masks, [&](const pairMaskID& mask) {
-        const MaskKind* kind = FindKind(mask.first);
-        const MaskMaker* maker = FindMaker(pMaskData, mask.first);
-        return (kind && kind->rules.bAlwaysChanged) || (maker && maker->IsChanged(mask.second));
-    });
+bool NameSameMasks(const CBaseMaskSettingArray& a, const CBaseMaskSettingArray& b) {
+    return a.vecMaskType == b.vecMaskType && a.vecMaskID == b.vecMaskID;
+}
+
+Revision NewestMaskRevision(const CBaseMaskSettingArray& setting, const MaskData& maskData) {
+    Revision nNewest = 0;
+    for (size_t i = 0; i < setting.vecMaskID.size(); ++i) {
+        const MaskMaker* maker = FindMaker(&maskData, setting.vecMaskType[i]);
+        if (maker) nNewest = std::max(nNewest, maker->RevisionOf(setting.vecMaskID[i]));
+    }
+    return nNewest;
 }
 
 }  // namespace pixora

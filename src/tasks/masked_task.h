@@ -33,8 +33,8 @@ class MaskMaker {
 public:
     virtual ~MaskMaker() = default;
 
-    // The mask is no longer the one that was drawn last.
-    virtual bool IsChanged(int32_t nMaskID) const = 0;
+    // Changes with what would be drawn.
+    virtual Revision RevisionOf(int32_t nMaskID) const = 0;
 
     // Where the mask starts full instead of empty. E_INVALIDARG: there is no such mask.
     virtual HRESULT StartsFull(int32_t nMaskID, bool& bFull) const = 0;
@@ -57,23 +57,27 @@ struct MaskTaskData : BaseTaskData {
 HRESULT PrepareMasks(const SourceInfo& source, const CBaseMaskSettingArray& setting, const PixelBuffer& input,
                      MaskData* pMaskData, MaskTaskData& taskData);
 
-// The same masks, none of them changed since it was drawn.
-bool HaveSameMasks(const CBaseMaskSettingArray& a, const CBaseMaskSettingArray& b, const MaskData* pMaskData);
+bool NameSameMasks(const CBaseMaskSettingArray& a, const CBaseMaskSettingArray& b);
+Revision NewestMaskRevision(const CBaseMaskSettingArray& setting, const MaskData& maskData);
 
-template <class Engine, class Setting, class Data = void>
-class MaskedEffectTask : public EffectTask<Engine, Setting, Data, MaskTaskData> {
+// Task data of its own derives from MaskTaskData; the masks are in it when Prepare is called.
+template <class Engine, class Setting, class Data = void, class TaskData = MaskTaskData>
+class MaskedEffectTask : public EffectTask<Engine, Setting, Data, TaskData> {
+    using Base = EffectTask<Engine, Setting, Data, TaskData>;
+
 public:
     bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
-        return HaveSameMasks(this->Cast(a), this->Cast(b), this->m_pServices->pMaskData) && a.IsEqual(&b);
+        return NameSameMasks(this->Cast(a), this->Cast(b)) && a.IsEqual(&b);
     }
 
 private:
-    HRESULT m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer& input,
-                            const PooledData&, std::unique_ptr<BaseTaskData>& taskData) const override {
-        auto masks = std::make_unique<MaskTaskData>();
-        CHECK_HR(PrepareMasks(sourceInfo, this->Cast(task), input, this->m_pServices->pMaskData, *masks));
-        taskData = std::move(masks);
-        return S_OK;
+    MaskData* masks() const { return this->services().buffer.template Find<MaskData>(); }
+
+    Revision FamilyRevision(const SourceInfo&, const Setting& setting) const final {
+        return masks() ? NewestMaskRevision(setting, *masks()) : 0;
+    }
+    HRESULT PrepareFamily(const typename Base::PrepareCall& call) const final {
+        return PrepareMasks(call.source, call.setting, call.in, masks(), call.taskData);
     }
 };
 

@@ -21,10 +21,10 @@ struct MaskedSettingForTest final
 struct CountingMaker final : MaskMaker {
     int32_t nPoints = 3;
     bool bFull = false;
-    bool bChanged = false;
+    Revision nRevision = 0;
     HRESULT hrDraw = S_OK;
 
-    bool IsChanged(int32_t) const override { return bChanged; }
+    Revision RevisionOf(int32_t) const override { return nRevision; }
     HRESULT StartsFull(int32_t nMaskID, bool& full) const override {
         full = bFull;
         return nMaskID == 1 ? S_OK : E_INVALIDARG;
@@ -127,15 +127,13 @@ TEST_F(MaskedTask, WhatCannotBeDrawnFails) {
 }
 
 TEST_F(MaskedTask, SameMasks) {
-    const MaskedSettingForTest brush{{MASK_TYPE_BRUSH, 1}}, other{{MASK_TYPE_BRUSH, 2}},
-        raw{{MASK_TYPE_RAW, 1}}, none{};
-    EXPECT_TRUE(HaveSameMasks(brush, brush, &m_data));
-    EXPECT_TRUE(HaveSameMasks(none, none, nullptr));
-    EXPECT_FALSE(HaveSameMasks(brush, other, &m_data));
-    EXPECT_FALSE(HaveSameMasks(brush, none, &m_data));
-    EXPECT_FALSE(HaveSameMasks(raw, raw, &m_data));
-    m_maker.bChanged = true;
-    EXPECT_FALSE(HaveSameMasks(brush, brush, &m_data));
+    const MaskedSettingForTest brush{{MASK_TYPE_BRUSH, 1}}, other{{MASK_TYPE_BRUSH, 2}}, none{};
+    EXPECT_TRUE(NameSameMasks(brush, brush));
+    EXPECT_FALSE(NameSameMasks(brush, other));
+    EXPECT_FALSE(NameSameMasks(brush, none));
+    m_maker.nRevision = NewRevision();
+    EXPECT_EQ(m_maker.nRevision, NewestMaskRevision(brush, m_data));
+    EXPECT_EQ(0, NewestMaskRevision(none, m_data));
 }
 
 }  // namespace

@@ -17,8 +17,8 @@ HostRows OutputRows(const COutputBufferSetting& setting) {
     return BufferData{{setting.pBuffer}, layout};
 }
 
-HRESULT CGetOutputBuffer::m_fnProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&,
-                                          const PixelBuffer& input, PixelBuffer&) const {
+HRESULT CGetOutputBuffer::ProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&,
+                                      const PixelBuffer& input, PixelBuffer&) const {
     const HostRows output = OutputRows(static_cast<const COutputBufferSetting&>(task));
     const bool b8Bits = output.eColorSpace == SRGB_SPACE;
     if (input.eColorSpace == output.eColorSpace && !b8Bits) return WriteHostRows(input, output);

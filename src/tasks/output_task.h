@@ -21,8 +21,8 @@ public:
     bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const override { return true; }
 
 private:
-    HRESULT m_fnProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&,
-                            const PixelBuffer& input, PixelBuffer&) const override;
+    HRESULT ProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&, const PixelBuffer& input,
+                        PixelBuffer&) const override;
 };
 
 inline constexpr TaskRow kOutputTasks[] = {

@@ -4,7 +4,6 @@
 #include <limits>
 
 #include "tasks/buffer_settings.h"
-#include "tasks/info_setting.h"
 #include "tasks/masked_setting.h"
 #include "tasks/no_setting_task.h"
 #include "tasks/setting_testing.h"
@@ -18,17 +17,6 @@ using testing::Pair;
 
 struct ToneMasks final : MaskedSetting<ToneMasks, &TrTaskInfo::toneMaskSetting, 24, TASK_TONE_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.dExposure, r.nBrightness); }
-};
-
-struct WhiteBalance final
-    : Setting<WhiteBalance, CBaseEffectSetting, &TrTaskInfo::whiteBalanceSetting, 1, TASK_WHITE_BALANCE> {
-    int32_t nTint = 0;
-
-    static auto Parameters(auto& r) { return std::tie(r.nTint); }
-};
-
-struct HdrInfo final : PictureInfoSetting<HdrInfo, 14, TASK_HDR_INFO> {
-    static bool IsSameWhiteBalance(const CBaseTaskInfo& a, const CBaseTaskInfo& b) { return a.IsEqual(&b); }
 };
 
 TEST(Setting, BufferSettings) {
@@ -91,25 +79,6 @@ TEST(Setting, FindsNumbersThatAreNotFinite) {
     EXPECT_FALSE(MakeSetting<ToneMasks>(info)->IsFinite());
     info.toneMaskSetting.nCount = 1;
     EXPECT_TRUE(MakeSetting<ToneMasks>(info)->IsFinite());
-}
-
-TEST(Setting, PictureInfoHoldsUntilTheWhiteBalanceChanges) {
-    const auto info = std::make_shared<HdrInfo>();
-    const auto balance = std::make_shared<WhiteBalance>();
-    const auto changed = std::make_shared<WhiteBalance>();
-    changed->nTint = 1;
-    const auto tone = std::make_shared<CNoSettingTask>(TASK_TONE);
-
-    HdrInfo stored;
-    EXPECT_EQ(stored.MergeFromTaskList({balance}), S_OK);  // not asked for
-    EXPECT_EQ(stored.MergeFromTaskList({info}), S_FALSE);
-    EXPECT_EQ(stored.MergeFromTaskList({info}), S_OK);
-    EXPECT_EQ(stored.MergeFromTaskList({balance, info}), S_FALSE);
-    EXPECT_EQ(stored.CopyFrom(info.get()), S_OK);
-    EXPECT_EQ(stored.MergeFromTaskList({balance, info, tone}), S_OK);
-    EXPECT_EQ(stored.MergeFromTaskList({changed, info}), S_FALSE);
-    EXPECT_EQ(stored.MergeFromTaskList({tone, info}), S_FALSE);
-    EXPECT_EQ(stored.CopyInfoFrom(balance.get()), E_INVALIDARG);
 }
 
 TEST(Setting, SharedArraysCompareTheirValues) {

@@ -1,22 +1,46 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "pixel/host_rows.h"
+#include "pixel/pixel_buffer.h"
+#include "tasks/base_setting.h"
+#include "tasks/revision.h"
 
 namespace pixora {
+
+// What holds for one render from its first step to its last.
+struct RenderContext {
+    Revision nSerial = 0;              // tells what this render has prepared from what an earlier one has
+    const TaskList* pTasks = nullptr;  // its whole list, sorted, with the tasks that have no effect
+    MVRECT rectFront;                  // all that its blocks read
+    bool bHostList = false;  // it renders the host's edits, so what they do not name may be forgotten
+    bool bCaches = false;    // it may change what is kept for the next render
+    bool bVideoMode = false;
+    const std::atomic<bool>* pCancelled = nullptr;
+
+    bool IsCancelled() const { return pCancelled && *pCancelled; }
+};
 
 // What a render reads from, and which part of it the current block covers.
 struct SourceInfo {
     HostRows source{BufferData{}};
-    float fScale = 1.0f;      // size of the picture against the one that the host set
-    float fHostScale = 1.0f;  // pixels of the host's coordinates for each pixel of the picture
+    float fScale = 1.0f;       // size of the picture against the one that the host set
+    float fHostScale = 1.0f;   // pixels of the host's coordinates for each pixel of the picture
+    int32_t nMasterWidth = 0;  // of the picture that the host set
+    int32_t nMasterHeight = 0;
+    RenderContext render;
 
-    MVRECT rectInput;   // what the task group reads, in the picture's coordinates
-    MVRECT rectOutput;  // what it must produce
+    MVRECT rectInput;   // what the task reads, in the picture's coordinates
+    MVRECT rectOutput;  // what it must produce. In place, the rest of the input may be left in any state.
     MVRECT rectBlock;   // the block's own share of the result
     int32_t nBlockIndex = 0;
     int32_t nBlockCount = 1;
+    int32_t nBlockOverlap = 0;  // the most rows that the inputs of two neighbouring blocks share
+
+    // Where the output lies in the input buffer.
+    MVRECT OutputInInput() const { return RelativeTo(rectOutput, rectInput); }
 };
 
 }  // namespace pixora

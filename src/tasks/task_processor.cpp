@@ -2,6 +2,7 @@
 
 #include <cxxabi.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 #include <typeinfo>
@@ -9,6 +10,8 @@
 #include "pixel/working_space.h"
 #include "platform/clock.h"
 #include "runtime/configuration.h"
+#include "tasks/effect_data_pool.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 namespace {
@@ -35,23 +38,32 @@ std::string NameOf(const CBaseTaskProcessor& processor) {
 
 }  // namespace
 
+Revision CBaseTaskProcessor::GetRevision(const SourceInfo& sourceInfo, const CBaseTaskInfo& task) const {
+    return std::max(LinkedRecord(task).nRevision, GetKeptRevision(sourceInfo, task));
+}
+
+InformationRecord CBaseTaskProcessor::LinkedRecord(const CBaseTaskInfo& task) const {
+    if (Row().eLinkedTask == TASK_NONE) return {};
+    return services().picture.Get<CEffectDataContainer>().GetRecord(Row().eLinkedTask, task.eEffectVersion);
+}
+
 ColorSpace CBaseTaskProcessor::GetWorkColorSpace() const {
     return s_lEnableProPhotoRGB ? ROMMRGB_SPACE : SRGB_SPACE;
 }
 
 HRESULT CBaseTaskProcessor::SetupTaskData(const SourceInfo& sourceInfo, PixelBuffer& pixelBufferIn,
                                           const MVRECT& rect, const CBaseTaskInfo& task,
-                                          const PooledData& pooled,
+                                          const CBaseEffectData* pEffectData,
                                           std::unique_ptr<BaseTaskData>& taskData) const {
     if (m_kind.bConvertInput) CHECK_HR(ConvertPart(pixelBufferIn, rect, GetWorkColorSpace()));
     const auto moved = m_kind.bMoveSetting && !rect.IsEmpty() ? GetROITaskInfo(rect, task) : nullptr;
-    CHECK_HR(m_fnPrepareTask(sourceInfo, moved ? *moved : task,
-                             rect.IsEmpty() ? pixelBufferIn : pixelBufferIn.Sub(rect), pooled, taskData));
+    CHECK_HR(PrepareTask(sourceInfo, moved ? *moved : task,
+                         rect.IsEmpty() ? pixelBufferIn : pixelBufferIn.Sub(rect), pEffectData, taskData));
     if (!taskData) {  // the preparation was all there is to do
         DbgLog("Didn't Create BaseTaskData!");
         taskData = std::make_unique<BaseTaskData>();
     }
-    taskData->pEffectData = pooled.own;
+    taskData->pEffectData = pEffectData;
     return S_OK;
 }
 
@@ -72,7 +84,7 @@ HRESULT CBaseTaskProcessor::DoTask(const SourceInfo& sourceInfo, const MVRECT& r
     DbgLog("INTERFACE: %s::m_fnProcessTask() entry", NameOf(*this).c_str());
     const double start = platform::Seconds();
     const HRESULT hr =
-        m_fnProcessTask(sourceInfo, moved ? *moved : task, partData ? *partData : taskData, input, output);
+        ProcessTask(sourceInfo, moved ? *moved : task, partData ? *partData : taskData, input, output);
     if (pdSeconds) *pdSeconds = platform::Seconds() - start;
     if (!FAILED(hr)) DbgLog("INTERFACE: %s::m_fnProcessTask() end", NameOf(*this).c_str());
     return hr;

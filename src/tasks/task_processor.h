@@ -20,36 +20,62 @@ struct BaseTaskData {
     const CBaseEffectData* pEffectData = nullptr;
 };
 
-// Effect data as the image's pool has it for a task.
-struct PooledData {
-    const CBaseEffectData* own = nullptr;
-    const CBaseEffectData* linked = nullptr;  // that of the information task which the task builds on
+struct TaskRow;
+
+// What an information task has measured.
+struct InformationRecord {
+    const CBaseEffectData* data = nullptr;
+    Revision nRevision = 0;
+};
+
+// When in a render a task runs. Outside the blocks it runs once and gets a buffer without samples. The caches
+// pass over such tasks: what they prepare reaches the blocks as a kept object with a revision.
+enum class TaskStage {
+    Front,      // prepares libraries and patches
+    LateFront,  // gathers information, behind those
+    Block,
+    Tail,  // when the blocks are done
 };
 
 // How a kind of task treats the rectangle and the buffers it is given.
 struct TaskKind {
-    bool bConvertInput;    // brings the input into the task's colour space before the task data is made
-    bool bMoveSetting;     // expresses the setting in the coordinates of the rectangle
-    bool bPartialOutput;   // writes only the rectangle of the output
-    bool bConvertAtStart;  // brings the input into the task's colour space when the task runs
+    bool bConvertInput = false;  // brings the input into the task's colour space before the task data is made
+    bool bMoveSetting = false;   // expresses the setting in the coordinates of the rectangle
+    bool bPartialOutput = false;   // writes only the rectangle of the output
+    bool bConvertAtStart = false;  // brings the input into the task's colour space when the task runs
+    bool bOnlyLooks = false;       // changes no pixel, so the data caches behind it hold with and without it
+    bool bUnedited = false;        // an information task that measures the picture without any edit
+    TaskStage eStage = TaskStage::Block;
 };
-inline constexpr TaskKind kGlobalTask{true, false, true, false};   // an effect on all pixels
-inline constexpr TaskKind kLocalTask{true, true, true, false};     // a tool with a place in the picture
-inline constexpr TaskKind kAnalyzeTask{false, true, false, true};  // reads pixels and hands something out
+// An effect on all pixels, and a tool with a place in the picture
+inline constexpr TaskKind kGlobalTask{.bConvertInput = true, .bPartialOutput = true};
+inline constexpr TaskKind kLocalTask{.bConvertInput = true, .bMoveSetting = true, .bPartialOutput = true};
+// These read pixels and hand something out.
+inline constexpr TaskKind kAnalyzeTask{.bMoveSetting = true, .bConvertAtStart = true};
+inline constexpr TaskKind kInformationTask{.bConvertInput = true, .bOnlyLooks = true};
+inline constexpr TaskKind kFrontTask{.eStage = TaskStage::Front};
+inline constexpr TaskKind kLateFrontTask{.eStage = TaskStage::LateFront};
+inline constexpr TaskKind kTailTask{.eStage = TaskStage::Tail};
 
 // Runs one kind of task for an image: SetupTaskData, DoTask, and the task data goes. It is made once for an
 // image and serves all its blocks at the same time, so it keeps nothing of a call.
 class CBaseTaskProcessor {
 public:
+    using EngineType = void;
+
     explicit CBaseTaskProcessor(const TaskKind& kind) : m_kind(kind) {}
     virtual ~CBaseTaskProcessor() = default;
     CBaseTaskProcessor(const CBaseTaskProcessor&) = delete;
     CBaseTaskProcessor& operator=(const CBaseTaskProcessor&) = delete;
 
-    void Connect(const CBaseEffect* engine, ImageServices* services) {
+    void Connect(const TaskRow& row, const CBaseEffect* engine, ImageServices& services) {
+        m_pRow = &row;
         m_pEngine = engine;
-        m_pServices = services;
+        m_pServices = &services;
     }
+
+    const TaskRow& Row() const { return *m_pRow; }
+    const TaskKind& Kind() const { return m_kind; }
 
     // ---- Planning ----
 
@@ -59,8 +85,14 @@ public:
     // Whether the task makes the same of a picture with both settings, so that caches may keep what it made.
     virtual bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const { return false; }
 
+    // The newest revision of all that the task reads beside its setting and its input.
+    Revision GetRevision(const SourceInfo& sourceInfo, const CBaseTaskInfo& task) const;
+
+    // That of the information task which the row links. It is there before a render asks anything else.
+    InformationRecord LinkedRecord(const CBaseTaskInfo& task) const;
+
     // Pixels around a region that the task reads to write the region.
-    virtual int32_t m_fnGetOverlapSize(const SourceInfo&, const CBaseTaskInfo&) const { return 0; }
+    virtual int32_t GetOverlapSize(const SourceInfo&, const CBaseTaskInfo&) const { return 0; }
 
     // The part of the input that a part of the output is made from; for tasks that move pixels.
     virtual MVRECT GetSourceROI(const SourceInfo&, const CBaseTaskInfo&, const MVRECT& rectOutput) const {
@@ -70,9 +102,9 @@ public:
     virtual ColorSpace GetWorkColorSpace() const;
 
     // Makes the task's effect data, or fills it again if there is some. E_NOTIMPL: the task has none.
-    virtual HRESULT m_fnCreateEffectData(const CBaseTaskInfo&, const SourceInfo&,
-                                         const CBaseEffectData* /*linked*/,
-                                         std::unique_ptr<CBaseEffectData>&) const {
+    virtual HRESULT CreateEffectData(const CBaseTaskInfo&, const SourceInfo&,
+                                     const CBaseEffectData* /*linked*/,
+                                     std::unique_ptr<CBaseEffectData>&) const {
         return E_NOTIMPL;
     }
 
@@ -80,7 +112,7 @@ public:
 
     // Prepares the task for a block. An empty rectangle stands for the whole buffer here and in DoTask.
     HRESULT SetupTaskData(const SourceInfo& sourceInfo, PixelBuffer& pixelBufferIn, const MVRECT& rect,
-                          const CBaseTaskInfo& task, const PooledData& pooled,
+                          const CBaseTaskInfo& task, const CBaseEffectData* pEffectData,
                           std::unique_ptr<BaseTaskData>& taskData) const;
 
     // Runs the task. Input and output may be the same buffer if the task works in place. `pdSeconds` receives
@@ -90,8 +122,10 @@ public:
                    double* pdSeconds = nullptr) const;
 
 protected:
-    virtual HRESULT m_fnPrepareTask(const SourceInfo&, const CBaseTaskInfo&, const PixelBuffer& /*input*/,
-                                    const PooledData&, std::unique_ptr<BaseTaskData>& taskData) const {
+    virtual Revision GetKeptRevision(const SourceInfo&, const CBaseTaskInfo&) const { return 0; }
+
+    virtual HRESULT PrepareTask(const SourceInfo&, const CBaseTaskInfo&, const PixelBuffer& /*input*/,
+                                const CBaseEffectData*, std::unique_ptr<BaseTaskData>& taskData) const {
         taskData = std::make_unique<BaseTaskData>();
         return S_OK;
     }
@@ -106,14 +140,17 @@ protected:
         return {};
     }
 
-    virtual HRESULT m_fnProcessTask(const SourceInfo&, const CBaseTaskInfo&, BaseTaskData&,
-                                    const PixelBuffer& input, PixelBuffer& output) const = 0;
+    virtual HRESULT ProcessTask(const SourceInfo&, const CBaseTaskInfo&, BaseTaskData&,
+                                const PixelBuffer& input, PixelBuffer& output) const = 0;
+
+    ImageServices& services() const { return *m_pServices; }
 
     const CBaseEffect* m_pEngine = nullptr;
-    ImageServices* m_pServices = nullptr;
 
 private:
     const TaskKind m_kind;
+    const TaskRow* m_pRow = nullptr;
+    ImageServices* m_pServices = nullptr;
 };
 
 }  // namespace pixora

@@ -11,7 +11,7 @@ namespace pixora {
 const TaskRow* TaskTable::Find(TaskID task, int32_t version, bool openCL) const {
     const int32_t highest = std::clamp<int32_t>(version, EFFECT_VERSION_3, EFFECT_VERSION_8);
     const TaskRow* best = nullptr;
-    for (const Rows& rows : m_rows) {
+    for (const TaskRows& rows : m_rows) {
         for (const TaskRow& row : rows) {
             if (row.eTaskID != task || row.nVersion > highest) continue;
             if (row.device == TaskDevice::OpenCL && !openCL) continue;
@@ -22,13 +22,13 @@ const TaskRow* TaskTable::Find(TaskID task, int32_t version, bool openCL) const 
     return best;
 }
 
-TaskID TaskTable::LinkedTask(TaskID task) const {
-    for (const Rows& rows : m_rows) {
-        for (const TaskRow& row : rows) {
-            if (row.eTaskID == task && row.eLinkedTask != TASK_NONE) return row.eLinkedTask;
-        }
-    }
-    return TASK_NONE;
+void TaskTable::DropUnlinked(TaskList& infoTasks, const TaskList& tasks) const {
+    std::erase_if(infoTasks, [&](const auto& info) {
+        return std::ranges::none_of(tasks, [&](const auto& task) {
+            const TaskRow* row = Find(task->eTaskID, task->eEffectVersion, false);
+            return row && row->eLinkedTask == info->eTaskID;
+        });
+    });
 }
 
 const CBaseEffect* CEffectHandler::GetEffectByID(const TaskRow& row) {
@@ -55,7 +55,7 @@ const CBaseTaskProcessor* CTaskProcessorFactory::GetTaskProcesor(const CBaseTask
     if (!row) return nullptr;
     if (const auto found = m_processors.find(row); found != m_processors.end()) return found->second.get();
     auto processor = row->makeTask();
-    processor->Connect(m_engines.GetEffectByID(*row), &m_services);
+    processor->Connect(*row, m_engines.GetEffectByID(*row), m_services);
     return (m_processors[row] = std::move(processor)).get();
 }
 

@@ -13,46 +13,61 @@
 
 namespace pixora {
 
+class CBaseDataCache;
+
 enum class TaskDevice { Cpu, OpenCL };
 
 // One way to run a task. The rows of an effect stand in its own file.
 struct TaskRow {
+    using MakeCache = std::shared_ptr<CBaseDataCache> (*)();
+
     TaskID eTaskID;
     int32_t nVersion;  // the first effect version that looks like this
     TaskDevice device;
     std::unique_ptr<CBaseTaskProcessor> (*makeTask)();
     std::unique_ptr<CBaseEffect> (*makeEngine)();  // null: the task has no engine of its own
-    TaskID eLinkedTask = TASK_NONE;  // the information task whose effect data the task builds on
-    bool bIntelOnly = false;         // OpenCL devices of other makers get the CPU row
+    TaskID eLinkedTask = TASK_NONE;                // the information task whose record the task builds on
+    bool bIntelOnly = false;                       // OpenCL devices of other makers get the CPU row
+    MakeCache makeCache = nullptr;
 };
+using TaskRows = std::span<const TaskRow>;
 
-// Engine is void for a task without one.
-template <class Task, class Engine = void>
+// Rows that name the same class share the cache of their task.
+template <class Cache>
+std::shared_ptr<CBaseDataCache> MakeDataCache() {
+    return std::make_shared<Cache>();
+}
+
+// The engine is the one that the task names, or a version of it.
+template <class Task, class Engine = typename Task::EngineType>
 constexpr TaskRow MakeTaskRow(TaskID task, int32_t version, TaskDevice device = TaskDevice::Cpu,
                               TaskID linkedTask = TASK_NONE) {
+    using Expected = typename Task::EngineType;
+    static_assert(std::is_same_v<Engine, Expected> || std::is_base_of_v<Expected, Engine>);
     TaskRow row{task,    version,
                 device,  []() -> std::unique_ptr<CBaseTaskProcessor> { return std::make_unique<Task>(); },
                 nullptr, linkedTask};
     if constexpr (!std::is_void_v<Engine>) {
         row.makeEngine = []() -> std::unique_ptr<CBaseEffect> { return std::make_unique<Engine>(); };
     }
+    if constexpr (requires { typename Task::Cache; }) row.makeCache = MakeDataCache<typename Task::Cache>;
     return row;
 }
 
 // All tasks that the engine can run.
 class TaskTable {
 public:
-    using Rows = std::span<const TaskRow>;
-    explicit TaskTable(std::vector<Rows> rows) : m_rows(std::move(rows)) {}
+    explicit TaskTable(std::vector<TaskRows> rows) : m_rows(std::move(rows)) {}
 
     // The row with the highest version that is not above the task's; with OpenCL on, its OpenCL row first.
     // Versions count as 3 to 8. Null: the task is skipped.
     const TaskRow* Find(TaskID task, int32_t version, bool openCL) const;
 
-    TaskID LinkedTask(TaskID task) const;
+    // Takes out the information tasks on which none of the tasks builds.
+    void DropUnlinked(TaskList& infoTasks, const TaskList& tasks) const;
 
 private:
-    std::vector<Rows> m_rows;
+    std::vector<TaskRows> m_rows;
 };
 
 // The engines of an engine object: one for each task and version, made when first asked for.
@@ -75,6 +90,7 @@ public:
     CTaskProcessorFactory(const TaskTable& table, CEffectHandler& engines, ImageServices& services)
         : m_table(table), m_engines(engines), m_services(services) {}
 
+    const TaskTable& Table() const { return m_table; }
     void UseOpenCL(bool on) { m_bOpenCL = on; }
 
     // Null for a task that nothing can run.

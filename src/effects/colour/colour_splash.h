@@ -40,7 +40,6 @@ struct DropperInfoSetting : DropperSetting<Self, CBaseMaskSettingArray, kRecord,
     DropperInfoSetting() { this->bInfoTask = true; }
 
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_INVALIDARG; }
-    HRESULT CopyInfoFrom(const CBaseTaskInfo* other) override { return this->CopyFrom(other); }
 
     // What is found does not depend on the hue shift.
     bool HasSameParameters(const Self& other) const {

@@ -409,4 +409,34 @@ HRESULT CColorTemperature4::GetDropperWhiteBalanceProPhotoRGB(const double* drop
     return hr;
 }
 
+// ---- Tasks ----
+
+namespace {
+
+template <class Engine>
+class WhiteBalanceTask final : public EffectTask<Engine, CWhiteBalanceSetting, CWhiteBalanceData> {
+    using Base = EffectTask<Engine, CWhiteBalanceSetting, CWhiteBalanceData>;
+
+    HRESULT Process(const typename Base::Call& call) const override {
+        if (call.in.eColorSpace != ROMMRGB_SPACE) return E_NOTIMPL;
+        CHECK_HR(this->engine().TemperatureMatrixMultiplyProPhotoRGB(call.in, call.out, *call.data));
+        return S_OK;
+    }
+    bool HasNoEffect(const CWhiteBalanceSetting& setting) const override {
+        return this->engine().IsNoEffect(setting);
+    }
+};
+using CSetWhiteBalance = WhiteBalanceTask<CColorTemperature>;
+using CSetWhiteBalance4 = WhiteBalanceTask<CColorTemperature4>;
+
+}  // namespace
+
+TaskRows WhiteBalanceTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetWhiteBalance, CColorTemperature>(TASK_WHITE_BALANCE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetWhiteBalance4, CColorTemperature4>(TASK_WHITE_BALANCE, EFFECT_VERSION_4),
+    };
+    return kRows;
+}
+
 }  // namespace pixora

@@ -28,13 +28,6 @@ struct CWhiteBalanceSetting final : Setting<CWhiteBalanceSetting, CBaseEffectSet
     }
 };
 
-// Whether two white-balance tasks ask for the same light.
-inline bool HasSameTarget(const CBaseTaskInfo& a, const CBaseTaskInfo& b) {
-    const auto& first = static_cast<const CWhiteBalanceSetting&>(a);
-    const auto& second = static_cast<const CWhiteBalanceSetting&>(b);
-    return first.nTemperature == second.nTemperature && first.nTint == second.nTint;
-}
-
 struct CWhiteBalanceData final : CBaseEffectData {
     double dTransform[9] = {};  // red, green and blue of the working space
 
@@ -95,25 +88,6 @@ private:
     HRESULT m_fnGetAutoWBMultiplier(const PixelBuffer& pixelBufferIn, double* multiplier) const;
 };
 
-template <class Engine>
-class WhiteBalanceTask final : public EffectTask<Engine, CWhiteBalanceSetting, CWhiteBalanceData> {
-    using Base = EffectTask<Engine, CWhiteBalanceSetting, CWhiteBalanceData>;
-
-    HRESULT Process(const typename Base::Call& call) const override {
-        if (call.in.eColorSpace != ROMMRGB_SPACE) return E_NOTIMPL;
-        CHECK_HR(this->engine().TemperatureMatrixMultiplyProPhotoRGB(call.in, call.out, *call.data));
-        return S_OK;
-    }
-    bool HasNoEffect(const CWhiteBalanceSetting& setting) const override {
-        return this->engine().IsNoEffect(setting);
-    }
-};
-using CSetWhiteBalance = WhiteBalanceTask<CColorTemperature>;
-using CSetWhiteBalance4 = WhiteBalanceTask<CColorTemperature4>;
-
-inline constexpr TaskRow kWhiteBalanceTasks[] = {
-    MakeTaskRow<CSetWhiteBalance, CColorTemperature>(TASK_WHITE_BALANCE, EFFECT_VERSION_3),
-    MakeTaskRow<CSetWhiteBalance4, CColorTemperature4>(TASK_WHITE_BALANCE, EFFECT_VERSION_4),
-};
+TaskRows WhiteBalanceTasks();
 
 }  // namespace pixora

@@ -4,12 +4,14 @@
 #include <cmath>
 #include <vector>
 
+#include "effects/detail/sharpness_cache.h"
 #include "effects/detail/sharpness_planes.h"
 #include "pixel/working_space.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
 #include "strategies/adjuster.h"
 #include "strategies/gaussian_blur.h"
+#include "tasks/effect_task.h"
 
 namespace pixora {
 namespace {
@@ -234,71 +236,86 @@ HRESULT CSharpness::ApplySharpeness(const PixelBuffer& in, const PixelBuffer& ou
 
 // ---- Tasks ----
 
-HRESULT CSetSharpness::m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task,
-                                       const PixelBuffer& input, const PooledData&,
-                                       std::unique_ptr<BaseTaskData>& taskData) const {
-    CHECK_PTR(m_pServices);
-    CHECK_PTR(m_pServices->pSharpnessInfo);
-    const CSharpenSetting& setting = Cast(task);
-    auto data = std::make_unique<SharpnessTaskData>();
-    const SharpnessInfo& info = data->sharpnessInfo = m_pServices->pSharpnessInfo->sharpnessInfo;
+namespace {
 
-    const auto compute = [&](SharpnessTaskCache& entry) -> HRESULT {
-        CHECK_HR(entry.CreateLuma());
-        PixelBuffer luma = entry.LumaChannelBuf;
-        luma.nChannelBoundary = input.nChannelBoundary;
-        CHECK_HR(RGBToLumiColorSpace(input, luma));
-        CHECK_HR(engine().GetBlurTenfold(luma, entry.ImageBuffer, setting.fRadius));
-        CHECK_HR(engine().GetNormalEdge(luma, entry.ImageBuffer, info));
-        if (setting.nMask > 0) CHECK_HR(entry.CreateMask());
-        return engine().GetSharpenessMask(luma, entry.ImageBuffer, entry.MaskBuffer, setting, info);
-    };
-    CHECK_HR(data->cached.Prepare(m_pServices, sourceInfo.nBlockIndex, sourceInfo.rectInput, compute));
-    data->ImageBuffer = data->cached->ImageBuffer;
-    data->MaskBuffer = data->cached->MaskBuffer;
-    taskData = std::move(data);
-    return S_OK;
-}
+struct SharpnessTaskData final : BaseTaskData {
+    IntPixelBuffer ImageBuffer;  // views of what is cached, or of a part of that
+    PixelBuffer MaskBuffer;
+    CachedData<SharpnessTaskCache> cached;
+};
 
-std::unique_ptr<BaseTaskData> CSetSharpness::PrepareROITaskData(const MVRECT& rect,
-                                                                const BaseTaskData& taskData) const {
-    const auto& block = static_cast<const SharpnessTaskData&>(taskData);
-    auto part = std::make_unique<SharpnessTaskData>();
-    part->sharpnessInfo = block.sharpnessInfo;
-    part->ImageBuffer = block.ImageBuffer.Sub(rect);
-    if (block.MaskBuffer.pBuffer) part->MaskBuffer = block.MaskBuffer.Sub(rect);
-    return part;
-}
+class CSetSharpness final : public EffectTask<CSharpness, CSharpenSetting, void, SharpnessTaskData> {
+public:
+    using Cache = CKeyedDataCache<SharpnessTaskCache>;
 
-HRESULT CSetSharpness::Process(const Call& call) const {
-    const SharpnessTaskData& data = call.taskData;
-    return engine().ApplySharpeness(call.in, call.out, data.ImageBuffer, data.MaskBuffer, call.setting,
-                                    data.sharpnessInfo);
-}
+private:
+    const SharpnessInfoData& analysis() const { return services().buffer.Get<SharpnessInfoData>(); }
 
-bool CInternalSharpnessInfo::HasNoEffect(const CSharpenSetting& setting) const {
-    CHECK_PTR_EX(m_pServices, true);
-    const SharpnessInfoData* const data = m_pServices->pSharpnessInfo;
-    CHECK_PTR_EX(data, true);
-    return setting.nAmount < 1 || (data->bFilled && data->fInfoRadius == setting.fInfoRadius &&
-                                   data->eColorSpace == GetWorkColorSpace());
-}
-
-HRESULT CInternalSharpnessInfo::m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task,
-                                                const PixelBuffer&, const PooledData&,
-                                                std::unique_ptr<BaseTaskData>&) const {
-    constexpr int32_t kTile = 1024;
-    CHECK_PTR(m_pServices);
-    CHECK_PTR(m_pServices->pSharpnessInfo);
-    const HostRows& source = sourceInfo.source;
-    const float fRadius = Cast(task).fInfoRadius;
-    const ColorSpace space = GetWorkColorSpace();
-    SharpnessInfoData& data = *m_pServices->pSharpnessInfo;
-    data = {};
-    // The kept edges are compressed by the old analysis.
-    if (CDataCacheManager* caches = m_pServices->pDataCacheManager) {
-        if (CBaseDataCache* cache = caches->GetDataCache(TASK_SHARPNESS)) cache->ClearCache();
+    bool HasNoEffect(const CSharpenSetting& setting) const override { return setting.nAmount < 1; }
+    int32_t OverlapSize(const SourceInfo&, const CSharpenSetting& setting) const override {
+        return CSharpness::GetNeighborSize(setting);
     }
+    Revision KeptRevision(const SourceInfo&, const CSharpenSetting&) const override {
+        return analysis().nRevision;
+    }
+
+    HRESULT FindEdges(const PrepareCall& call, SharpnessTaskCache& entry) const {
+        const SharpnessInfo& info = analysis().sharpnessInfo;
+        const PixelBuffer& in = call.in;
+        OwnedPixelBuffer luma;
+        CHECK_HR(CreatePixelBuffer(in.nWidth, in.nHeight, in.nWidth, 16, in.nChannelBoundary, luma, 1));
+        CHECK_HR(RGBToLumiColorSpace(in, luma));
+        CHECK_HR(engine().GetBlurTenfold(luma, entry.ImageBuffer, call.setting.fRadius));
+        CHECK_HR(engine().GetNormalEdge(luma, entry.ImageBuffer, info));
+        if (call.setting.nMask > 0) CHECK_HR(entry.CreateMask());
+        return engine().GetSharpenessMask(luma, entry.ImageBuffer, entry.MaskBuffer, call.setting, info);
+    }
+
+    HRESULT Prepare(const PrepareCall& call) const override {
+        SharpnessTaskData& data = call.taskData;
+        CHECK_HR(data.cached.Prepare(services(), call.source.nBlockIndex, call.source.rectInput,
+                                     [&](SharpnessTaskCache& entry) { return FindEdges(call, entry); }));
+        data.ImageBuffer = data.cached->ImageBuffer;
+        data.MaskBuffer = data.cached->MaskBuffer;
+        return S_OK;
+    }
+
+    std::unique_ptr<BaseTaskData> PrepareROITaskData(const MVRECT& rect,
+                                                     const BaseTaskData& taskData) const override {
+        const auto& block = static_cast<const SharpnessTaskData&>(taskData);
+        auto part = std::make_unique<SharpnessTaskData>();
+        part->ImageBuffer = block.ImageBuffer.Sub(rect);
+        if (block.MaskBuffer.pBuffer) part->MaskBuffer = block.MaskBuffer.Sub(rect);
+        return part;
+    }
+
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplySharpeness(call.in, call.out, call.taskData.ImageBuffer,
+                                        call.taskData.MaskBuffer, call.setting, analysis().sharpnessInfo);
+    }
+};
+
+// Analyses the picture before its blocks are sharpened, once for each radius.
+class CInternalSharpnessInfo final : public EffectTask<CSharpness, CSharpenSetting> {
+public:
+    CInternalSharpnessInfo() : EffectTask(kLateFrontTask) {}
+
+private:
+    bool HasNoEffect(const CSharpenSetting& setting) const override {
+        const auto& data = services().buffer.Get<SharpnessInfoData>();
+        return setting.nAmount < 1 || (data.bFilled && data.fInfoRadius == setting.fInfoRadius &&
+                                       data.eColorSpace == GetWorkColorSpace());
+    }
+    HRESULT Process(const Call& call) const override;
+};
+
+HRESULT CInternalSharpnessInfo::Process(const Call& call) const {
+    constexpr int32_t kTile = 1024;
+    const HostRows& source = call.source.source;
+    const float fRadius = call.setting.fInfoRadius;
+    const ColorSpace space = GetWorkColorSpace();
+    auto& data = services().buffer.Get<SharpnessInfoData>();
+    data = {.nRevision = NewRevision()};
 
     OwnedPixelBuffer pixels, luma;
     OwnedIntPixelBuffer image;
@@ -323,8 +340,18 @@ HRESULT CInternalSharpnessInfo::m_fnPrepareTask(const SourceInfo& sourceInfo, co
             CHECK_HR(engine().GetSharpenessInfo(tileLuma, tileImage, info));
         }
     }
-    data = {info, true, fRadius, space};
+    data = {info, true, fRadius, space, NewRevision()};
     return S_OK;
+}
+
+}  // namespace
+
+TaskRows SharpnessTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetSharpness>(TASK_SHARPNESS, EFFECT_VERSION_3),
+        MakeTaskRow<CInternalSharpnessInfo>(TASK_SHARPNESS_INFO, EFFECT_VERSION_3),
+    };
+    return kRows;
 }
 
 }  // namespace pixora

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "effects/detail/sharpness_cache.h"
-#include "tasks/effect_task.h"
 #include "tasks/setting.h"
 #include "tasks/task_table.h"
 
@@ -42,6 +40,7 @@ struct SharpnessInfoData {
     bool bFilled = false;
     float fInfoRadius = 0.0f;  // what it was made with
     ColorSpace eColorSpace = ROMMRGB_SPACE;
+    Revision nRevision = 0;
 };
 
 // Sharpens by adding the edges of the lightness to it once more. Planes have one sample a pixel and the size
@@ -75,40 +74,6 @@ public:
                             const SharpnessInfo& info) const;
 };
 
-struct SharpnessTaskData final : BaseTaskData {
-    SharpnessInfo sharpnessInfo;
-    IntPixelBuffer ImageBuffer;  // views of what is cached, or of a part of that
-    PixelBuffer MaskBuffer;
-    CachedData<SharpnessTaskCache> cached;
-};
-
-class CSetSharpness final : public EffectTask<CSharpness, CSharpenSetting, void, SharpnessTaskData> {
-    bool HasNoEffect(const CSharpenSetting& setting) const override { return setting.nAmount < 1; }
-    int32_t OverlapSize(const SourceInfo&, const CSharpenSetting& setting) const override {
-        return CSharpness::GetNeighborSize(setting);
-    }
-    HRESULT m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer& input,
-                            const PooledData&, std::unique_ptr<BaseTaskData>& taskData) const override;
-    std::unique_ptr<BaseTaskData> PrepareROITaskData(const MVRECT& rect,
-                                                     const BaseTaskData& taskData) const override;
-    HRESULT Process(const Call& call) const override;
-};
-
-// Analyses the picture before its blocks are sharpened, once for each radius.
-class CInternalSharpnessInfo final : public EffectTask<CSharpness, CSharpenSetting> {
-public:
-    CInternalSharpnessInfo() : EffectTask(TaskKind{}) {}
-
-private:
-    bool HasNoEffect(const CSharpenSetting& setting) const override;
-    HRESULT m_fnPrepareTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, const PixelBuffer&,
-                            const PooledData&, std::unique_ptr<BaseTaskData>&) const override;
-    HRESULT Process(const Call&) const override { return S_OK; }
-};
-
-inline constexpr TaskRow kSharpnessTasks[] = {
-    MakeTaskRow<CSetSharpness, CSharpness>(TASK_SHARPNESS, EFFECT_VERSION_3),
-    MakeTaskRow<CInternalSharpnessInfo, CSharpness>(TASK_SHARPNESS_INFO, EFFECT_VERSION_3),
-};
+TaskRows SharpnessTasks();
 
 }  // namespace pixora

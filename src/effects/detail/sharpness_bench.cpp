@@ -2,6 +2,7 @@
 
 #include "pixel/pixel_testing.h"
 #include "runtime/bench_support.h"
+#include "tasks/task_testing.h"
 
 namespace pixora {
 namespace {
@@ -17,23 +18,17 @@ void Sharpness(benchmark::State& state) {
     for (int32_t y = 1900; y < 2100; ++y) std::fill_n(in.At(2900, y), 4 * 200, kGrey);
     std::fill_n(in.At(3000, 2000), 4, kSpot);
 
-    SharpnessInfoData info{.bFilled = true};
+    testing::TaskRig rig(SharpnessTasks());
+    auto& info = rig.services.buffer.Get<SharpnessInfoData>();
     info.sharpnessInfo.nMaxEdge = 40000;
     for (int32_t i = 0; i <= SharpnessInfo::kRanges; ++i) info.sharpnessInfo.nRangeDivider[i] = 2048 * i;
     info.sharpnessInfo.dBound = 2200;
-    const TaskTable table({kSharpnessTasks});
-    CEffectHandler engines;
-    ImageServices services{.pSharpnessInfo = &info};
-    CTaskProcessorFactory factory(table, engines, services);
-    CDataCacheManager caches(factory, MakeDataCaches());
-    services.pDataCacheManager = &caches;
 
     CSharpenSetting setting;
     setting.nAmount = 50;
     setting.fRadius = 5;
     setting.nDetail = 10;
     setting.nMask = static_cast<int32_t>(state.range(0));
-    const CBaseTaskProcessor& processor = *factory.GetTaskProcesor(setting);
     bench::UseWorkers(static_cast<int32_t>(state.range(1)));
     HRESULT hr = S_OK;
     bench::Measure(state, int64_t{in.nWidth} * in.nHeight, [&] {
@@ -41,11 +36,8 @@ void Sharpness(benchmark::State& state) {
             SourceInfo block;
             block.rectInput = SplitRows(in.Rect(), i, kBlocks);
             PixelBuffer from = in.Sub(block.rectInput), to = out.Sub(block.rectInput);
-            std::unique_ptr<BaseTaskData> data;
-            hr |= processor.SetupTaskData(block, from, {}, setting, {}, data);
-            hr |= processor.DoTask(block, {}, setting, *data, from, to);
+            hr |= rig.Run(setting, block, from, to);
         }
-        caches.EndRun();
     });
     bench::UseWorkers(0);
     if (hr != S_OK || out.At(3000, 2000)[1] <= kSpot || std::abs(out.At(2950, 1950)[1] - kGrey) > 30) {

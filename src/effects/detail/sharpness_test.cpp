@@ -11,6 +11,7 @@
 #include "runtime/kernel_testing.h"
 #include "strategies/adjuster.h"
 #include "tasks/setting_testing.h"
+#include "tasks/task_testing.h"
 
 namespace pixora {
 namespace {
@@ -53,44 +54,18 @@ Picture MakeScene(int32_t width, int32_t height) {
     return picture;
 }
 
-HostRows RowsOf(Picture& picture) {
-    const PixelBuffer buffer = BufferOf(picture.View());
-    BufferData rows;
-    rows.pBuffer = reinterpret_cast<uint8_t*>(buffer.pBuffer);
-    rows.nWidth = buffer.nWidth;
-    rows.nHeight = buffer.nHeight;
-    rows.nStride = buffer.nStride * 2;
-    rows.ePixelFormat = PF_BGRA64;
-    rows.eColorSpace = ROMMRGB_SPACE;
-    return rows;
-}
-
 // Runs both tasks as an image does: first the analysis, then the picture as one block, in place.
 struct Studio {
-    SharpnessInfoData info;
-    ImageServices services{.pSharpnessInfo = &info};
-    CSharpness engine;
+    TaskRig rig{SharpnessTasks()};
+    const SharpnessInfoData& info = rig.services.buffer.Get<SharpnessInfoData>();
 
-    template <class Task>
-    HRESULT Run(const CSharpenSetting& setting, Picture& picture, const MVRECT& rect = {}) {
-        SourceInfo source;
-        source.source = RowsOf(picture);
-        source.rectInput = source.source.Rect();
-        Task task;
-        const CBaseTaskProcessor& processor = task;
-        task.Connect(&engine, &services);
-        if (processor.IsNoEffect(setting)) return S_FALSE;
-        PixelBuffer buffer = BufferOf(picture.View());
-        std::unique_ptr<BaseTaskData> data;
-        const HRESULT hr = processor.SetupTaskData(source, buffer, {}, setting, {}, data);
-        return FAILED(hr) ? hr : processor.DoTask(source, rect, setting, *data, buffer, buffer);
-    }
-    HRESULT Analyse(const CSharpenSetting& setting, Picture& picture) {
-        return Run<CInternalSharpnessInfo>(setting, picture);
+    HRESULT Analyse(CSharpenSetting setting, Picture& picture) {
+        setting.eTaskID = TASK_SHARPNESS_INFO;
+        return rig.Run(setting, BufferOf(picture.View()));
     }
     HRESULT Sharpen(const CSharpenSetting& setting, Picture& picture, const MVRECT& rect = {}) {
         const HRESULT hr = Analyse(setting, picture);
-        return FAILED(hr) ? hr : Run<CSetSharpness>(setting, picture, rect);
+        return FAILED(hr) ? hr : rig.Run(setting, BufferOf(picture.View()), rect);
     }
 };
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "effects/colour/white_balance.h"
 #include "tasks/info_setting.h"
 
 namespace pixora {
@@ -25,10 +24,6 @@ struct CLightDetailSetting final
 // How the tones of the whole picture are spread, which shapes the curves of the light task.
 struct CLightInfoSetting final : PictureInfoSetting<CLightInfoSetting, 12, TASK_LIGHT_INFO> {
     static constexpr bool kHasVideoMode = true;
-
-    static bool IsSameWhiteBalance(const CBaseTaskInfo& a, const CBaseTaskInfo& b) {
-        return HasSameTarget(a, b) && a.eEffectVersion == b.eEffectVersion;
-    }
 };
 
 }  // namespace pixora

@@ -22,17 +22,5 @@ TEST(Light, HasNoEffectWhenNeutralOrOutOfRange) {
     }
 }
 
-TEST(Light, InformationDependsOnTheVersionOfTheWhiteBalance) {
-    const auto info = std::make_shared<CLightInfoSetting>();
-    const auto before = std::make_shared<CWhiteBalanceSetting>();
-    const auto newer = std::make_shared<CWhiteBalanceSetting>();
-    newer->eEffectVersion = EFFECT_VERSION_4;
-
-    CLightInfoSetting stored;
-    EXPECT_EQ(stored.MergeFromTaskList({before, info}), S_FALSE);
-    EXPECT_EQ(stored.MergeFromTaskList({before, info, before}), S_OK);
-    EXPECT_EQ(stored.MergeFromTaskList({newer, info}), S_FALSE);
-}
-
 }  // namespace
 }  // namespace pixora

@@ -123,4 +123,26 @@ HRESULT CSaturationControl::m_fnSaturate8Bit(const PixelBuffer& pixelBufferSrc,
         pixelBufferSrc.View(), pixelBufferDst.View(), {m_RGBColorContext, adjuster.Table()});
 }
 
+// ---- Tasks ----
+
+namespace {
+
+class CSetSaturation final : public EffectTask<CSaturationControl, CSaturationSetting> {
+    HRESULT Process(const Call& call) const override {
+        CHECK_HR(engine().SetSaturationEffect(call.in, call.out, call.setting));
+        return S_OK;
+    }
+    bool HasNoEffect(const CSaturationSetting& setting) const override {
+        return engine().IsNoEffect(setting);
+    }
+};
+
+}  // namespace
+
+TaskRows SaturationTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetSaturation, CSaturationControl>(TASK_SATURATION, EFFECT_VERSION_3)};
+    return kRows;
+}
+
 }  // namespace pixora

@@ -44,17 +44,6 @@ private:
     const CLUVColorContext m_LUVColorContext;
 };
 
-class CSetSaturation final : public EffectTask<CSaturationControl, CSaturationSetting> {
-    HRESULT Process(const Call& call) const override {
-        CHECK_HR(engine().SetSaturationEffect(call.in, call.out, call.setting));
-        return S_OK;
-    }
-    bool HasNoEffect(const CSaturationSetting& setting) const override {
-        return engine().IsNoEffect(setting);
-    }
-};
-
-inline constexpr TaskRow kSaturationTasks[] = {
-    MakeTaskRow<CSetSaturation, CSaturationControl>(TASK_SATURATION, EFFECT_VERSION_3)};
+TaskRows SaturationTasks();
 
 }  // namespace pixora

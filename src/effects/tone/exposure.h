@@ -147,40 +147,6 @@ public:
                            const CExposureData8& data) const;
 };
 
-template <class Engine>
-struct CSetExposureMask final : MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data> {
-    using typename MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data>::Call;
-
-    bool HasNoEffect(const CExposureSetting& setting) const override { return Engine::IsNoEffect(setting); }
-
-    HRESULT Process(const Call& call) const override {
-        std::vector<double> masks;
-        for (const MaskExposure& mask : call.setting.vecMaskSetting) masks.push_back(mask.dExposure);
-        const double dEverywhere = call.setting.dExposure + call.setting.dCameraCorrectExposure;
-        return this->engine().AdjustExposure(call.in, call.out, {dEverywhere, masks}, call.taskData.masks,
-                                             *call.data);
-    }
-};
-
-struct CSetCameraCorrectExp final
-    : EffectTask<CMaskExposureAdjuster6, CCameraCorrectExpSetting, CExposureData> {
-    bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const override { return false; }
-    bool HasNoEffect(const CCameraCorrectExpSetting& setting) const override {
-        return setting.dExposure == 0.0;
-    }
-    HRESULT Process(const Call& call) const override {
-        return engine().AdjustExposure(call.in, call.out, {call.setting.dExposure, {}}, {}, *call.data);
-    }
-};
-
-inline constexpr TaskRow kExposureTasks[] = {
-    MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster>, CMaskExposureAdjuster>(TASK_EXPOSURE_MASK,
-                                                                                EFFECT_VERSION_3),
-    MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster6>, CMaskExposureAdjuster6>(TASK_EXPOSURE_MASK,
-                                                                                  EFFECT_VERSION_6),
-    MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster8>, CMaskExposureAdjuster8>(TASK_EXPOSURE_MASK,
-                                                                                  EFFECT_VERSION_8),
-    MakeTaskRow<CSetCameraCorrectExp, CMaskExposureAdjuster6>(TASK_CAMERA_CORRECT_EXPOSURE, EFFECT_VERSION_8),
-};
+TaskRows ExposureTasks();
 
 }  // namespace pixora

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "effects/colour/white_balance.h"
 #include "tasks/info_setting.h"
 
 namespace pixora {
@@ -29,10 +28,6 @@ struct CHDRSetting final : Setting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo:
 };
 
 // A snapshot of the whole picture, which the HDR library analyses.
-struct CHDRInfoSetting final : PictureInfoSetting<CHDRInfoSetting, 14, TASK_HDR_INFO> {
-    static bool IsSameWhiteBalance(const CBaseTaskInfo& a, const CBaseTaskInfo& b) {
-        return HasSameTarget(a, b);
-    }
-};
+struct CHDRInfoSetting final : PictureInfoSetting<CHDRInfoSetting, 14, TASK_HDR_INFO> {};
 
 }  // namespace pixora

@@ -33,20 +33,5 @@ TEST(Hdr, HasNoEffectWhenNeutralOrOutOfRange) {
     }
 }
 
-TEST(Hdr, SnapshotHoldsUntilTheWantedWhiteBalanceChanges) {
-    const auto info = std::make_shared<CHDRInfoSetting>();
-    const auto before = std::make_shared<CWhiteBalanceSetting>();
-    const auto same = std::make_shared<CWhiteBalanceSetting>();
-    same->nWhitePointTemperature = 4000;
-    same->eEffectVersion = EFFECT_VERSION_4;
-    const auto changed = std::make_shared<CWhiteBalanceSetting>();
-    changed->nTint = 1;
-
-    CHDRInfoSetting stored;
-    EXPECT_EQ(stored.MergeFromTaskList({before, info}), S_FALSE);
-    EXPECT_EQ(stored.MergeFromTaskList({same, info}), S_OK);
-    EXPECT_EQ(stored.MergeFromTaskList({changed, info}), S_FALSE);
-}
-
 }  // namespace
 }  // namespace pixora

@@ -68,4 +68,30 @@ HRESULT CToneLevelControl::ApplyToneRGBMapping(const PixelBuffer& in, const Pixe
     return data.curve.ApplyMapping(in, out);
 }
 
+// ---- Tasks ----
+
+namespace {
+
+struct CSetLevel final : EffectTask<CToneLevelControl, CToneLevelSetting, CToneLevelData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyToneMapping(call.in, call.out, *call.data);
+    }
+};
+
+struct CSetLevelRGB final : EffectTask<CToneLevelControl, CToneLevelRGBSetting, CToneLevelRGBData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyToneRGBMapping(call.in, call.out, *call.data);
+    }
+};
+
+}  // namespace
+
+TaskRows LevelTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetLevel, CToneLevelControl>(TASK_LEVEL, EFFECT_VERSION_3),
+        MakeTaskRow<CSetLevelRGB, CToneLevelControl>(TASK_LEVEL_RGB, EFFECT_VERSION_3),
+    };
+    return kRows;
+}
+
 }  // namespace pixora

@@ -65,21 +65,6 @@ public:
                                 const CToneLevelRGBData& data) const;
 };
 
-struct CSetLevel final : EffectTask<CToneLevelControl, CToneLevelSetting, CToneLevelData> {
-    HRESULT Process(const Call& call) const override {
-        return engine().ApplyToneMapping(call.in, call.out, *call.data);
-    }
-};
-
-struct CSetLevelRGB final : EffectTask<CToneLevelControl, CToneLevelRGBSetting, CToneLevelRGBData> {
-    HRESULT Process(const Call& call) const override {
-        return engine().ApplyToneRGBMapping(call.in, call.out, *call.data);
-    }
-};
-
-inline constexpr TaskRow kLevelTasks[] = {
-    MakeTaskRow<CSetLevel, CToneLevelControl>(TASK_LEVEL, EFFECT_VERSION_3),
-    MakeTaskRow<CSetLevelRGB, CToneLevelControl>(TASK_LEVEL_RGB, EFFECT_VERSION_3),
-};
+TaskRows LevelTasks();
 
 }  // namespace pixora

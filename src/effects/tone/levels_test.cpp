@@ -34,8 +34,8 @@ TEST(Levels, CurvesPassThroughTheirPairs) {
     CToneLevelRGBSetting all;
     all.nCount = 4;
     all.pivots = channels.channels[1];
-    testing::PixelMapper<CSetLevel, CToneLevelControl> map;
-    testing::PixelMapper<CSetLevelRGB, CToneLevelControl> mapAll;
+    testing::PixelMapper<LevelTasks> map;
+    testing::PixelMapper<LevelTasks> mapAll;
     using Pixel = std::array<int32_t, 3>;
     const auto linear = [](int level) {
         return static_cast<int32_t>(std::lround(65535 * std::pow(level / 255.0, 1.8)));

@@ -3,36 +3,29 @@
 #include <gtest/gtest.h>
 
 #include <array>
-#include <memory>
 
-#include "tasks/task_processor.h"
+#include "tasks/task_testing.h"
 
 namespace pixora::testing {
 
 // Runs a task on one pixel, given and answered as blue, green and red, and refills its effect data each time.
-template <class Task, class Engine>
+template <TaskRows (*kRows)()>
 class PixelMapper {
 public:
     using Pixel = std::array<int32_t, 3>;
 
-    PixelMapper() { m_task.Connect(&m_engine, nullptr); }
-
     Pixel operator()(const CBaseTaskInfo& setting, const Pixel& bgr) {
-        EXPECT_EQ(S_OK, m_task.m_fnCreateEffectData(setting, {}, nullptr, m_pData));
         constexpr uint16_t kAlpha = 4711;
         uint16_t pixel[] = {uint16_t(bgr[0]), uint16_t(bgr[1]), uint16_t(bgr[2]), kAlpha};
         PixelBuffer buffer{.pBuffer = pixel, .nWidth = 1, .nHeight = 1, .nStride = 4};
-        BaseTaskData taskData;
-        taskData.pEffectData = m_pData.get();
-        EXPECT_EQ(S_OK, m_task.DoTask({}, {}, setting, taskData, buffer, buffer));
+        buffer.eColorSpace = m_rig.Processor(setting).GetWorkColorSpace();
+        EXPECT_FALSE(FAILED(m_rig.Run(setting, buffer)));
         EXPECT_EQ(kAlpha, pixel[3]);
         return {pixel[0], pixel[1], pixel[2]};
     }
 
 private:
-    const Engine m_engine;
-    Task m_task;
-    std::unique_ptr<CBaseEffectData> m_pData;
+    TaskRig m_rig{kRows()};
 };
 
 }  // namespace pixora::testing

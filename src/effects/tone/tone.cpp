@@ -63,4 +63,25 @@ HRESULT CToneControl8::GenerateEffectData(const CToneSetting& setting, CToneData
     return S_OK;
 }
 
+// ---- Tasks ----
+
+namespace {
+
+struct CSetTone final : EffectTask<CToneControl, CToneSetting, CToneData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().SetTone(call.in, call.out, *call.data);
+    }
+};
+
+}  // namespace
+
+TaskRows ToneTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetTone, CToneControl>(TASK_TONE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetTone, CToneControl6>(TASK_TONE, EFFECT_VERSION_6),
+        MakeTaskRow<CSetTone, CToneControl8>(TASK_TONE, EFFECT_VERSION_8),
+    };
+    return kRows;
+}
+
 }  // namespace pixora

@@ -51,16 +51,6 @@ public:
     HRESULT GenerateEffectData(const CToneSetting& setting, CToneData& data) const override;
 };
 
-struct CSetTone final : EffectTask<CToneControl, CToneSetting, CToneData> {
-    HRESULT Process(const Call& call) const override {
-        return engine().SetTone(call.in, call.out, *call.data);
-    }
-};
-
-inline constexpr TaskRow kToneTasks[] = {
-    MakeTaskRow<CSetTone, CToneControl>(TASK_TONE, EFFECT_VERSION_3),
-    MakeTaskRow<CSetTone, CToneControl6>(TASK_TONE, EFFECT_VERSION_6),
-    MakeTaskRow<CSetTone, CToneControl8>(TASK_TONE, EFFECT_VERSION_8),
-};
+TaskRows ToneTasks();
 
 }  // namespace pixora

@@ -227,4 +227,30 @@ void CToneCurveControl::GetTonePixelMap(const uint16_t (&ROMMRGB)[3], int32_t nM
     for (int i = 0; i < 4; ++i) dToneWeight[i] = static_cast<double>(samples[i]) / nMax;
 }
 
+// ---- Tasks ----
+
+namespace {
+
+struct CSetToneCurve final : EffectTask<CToneCurveControl, CToneCurveSetting, CToneCurveData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyCurveMapping(call.in, call.out, *call.data);
+    }
+};
+
+struct CSetToneCurveRGB final : EffectTask<CToneCurveControl, CToneCurveRGBSetting, CToneCurveRGBData> {
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyCurveRGBMapping(call.in, call.out, *call.data);
+    }
+};
+
+}  // namespace
+
+TaskRows ToneCurveTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetToneCurve, CToneCurveControl>(TASK_TONE_CURVE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetToneCurveRGB, CToneCurveControl>(TASK_TONE_CURVE_RGB, EFFECT_VERSION_3),
+    };
+    return kRows;
+}
+
 }  // namespace pixora

@@ -127,21 +127,6 @@ public:
     static void GetTonePixelMap(const uint16_t (&ROMMRGB)[3], int32_t nMax, double (&dToneWeight)[4]);
 };
 
-struct CSetToneCurve final : EffectTask<CToneCurveControl, CToneCurveSetting, CToneCurveData> {
-    HRESULT Process(const Call& call) const override {
-        return engine().ApplyCurveMapping(call.in, call.out, *call.data);
-    }
-};
-
-struct CSetToneCurveRGB final : EffectTask<CToneCurveControl, CToneCurveRGBSetting, CToneCurveRGBData> {
-    HRESULT Process(const Call& call) const override {
-        return engine().ApplyCurveRGBMapping(call.in, call.out, *call.data);
-    }
-};
-
-inline constexpr TaskRow kToneCurveTasks[] = {
-    MakeTaskRow<CSetToneCurve, CToneCurveControl>(TASK_TONE_CURVE, EFFECT_VERSION_3),
-    MakeTaskRow<CSetToneCurveRGB, CToneCurveControl>(TASK_TONE_CURVE_RGB, EFFECT_VERSION_3),
-};
+TaskRows ToneCurveTasks();
 
 }  // namespace pixora

@@ -105,11 +105,10 @@ CToneCurveRGBSetting Regions(int32_t highlights, int32_t lights, int32_t darks, 
 
 const CToneCurveRGBSetting kBright = Curve({{0, 0}, {0.5f, 0.6f}, {1, 1}});
 
-using MapChannelCurves = testing::PixelMapper<CSetToneCurve, CToneCurveControl>;
-using MapOneCurve = testing::PixelMapper<CSetToneCurveRGB, CToneCurveControl>;
+using MapCurves = testing::PixelMapper<ToneCurveTasks>;
 
 TEST(ToneCurve, MapsKnownTones) {
-    MapOneCurve map;
+    MapCurves map;
     const auto mapGrey = [&](const CToneCurveRGBSetting& curve, int32_t tone) {
         const auto [b, g, r] = map(curve, {tone, tone, tone});
         EXPECT_TRUE(b == g && g == r);
@@ -126,7 +125,7 @@ TEST(ToneCurve, MapsKnownTones) {
     channels.ChannelSetting[0].nMaxValue = 255;
     channels.ChannelSetting[1] = kBright;
     channels.ChannelSetting[2] = regions;
-    const auto [b, g, r] = MapChannelCurves()(channels, {40000, 10000, 30000});
+    const auto [b, g, r] = MapCurves()(channels, {40000, 10000, 30000});
     EXPECT_NEAR(39137, b, 2);
     EXPECT_NEAR(14953, g, 2);
     EXPECT_EQ(30000, r);
@@ -160,7 +159,7 @@ TEST(ToneCurve, StrongLightsHaveACurveForEverySplit) {
 }
 
 TEST(ToneCurve, AFinishedTableReplacesAllOfAnEarlierCurve) {
-    MapOneCurve map;
+    MapCurves map;
     map(kBright, {0, 0, 0});
     CToneCurveRGBSetting manual;
     manual.pnManualMappingTable = SharedArray(std::vector<int32_t>{3, 2, 1, 0});
@@ -197,7 +196,7 @@ TEST(ToneCurve, LeavesOutWhatChangesNothingOrIsOutOfRange) {
         {splits(0.5f, 0.5f, 0.75f), true},
         {splits(0.25f, 0.6f, 0.5f), true},
     };
-    MapChannelCurves map;
+    MapCurves map;
     for (const auto& [curve, bNoEffect] : cases) {
         const auto index = &curve - &cases[0].first;
         EXPECT_EQ(bNoEffect, curve.IsNoEffect()) << index;

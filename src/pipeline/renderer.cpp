@@ -1,0 +1,205 @@
+#include "pipeline/renderer.h"
+
+#include "pipeline/block_run.h"
+#include "pipeline/information_image.h"
+#include "pipeline/render_plan.h"
+#include "pipeline/step_time.h"
+#include "pixel/buffer_control.h"
+#include "runtime/configuration.h"
+#include "runtime/guarded.h"
+#include "tasks/output_task.h"
+
+namespace pixora {
+namespace {
+
+template <class Function>
+HRESULT Stage(const char* name, Function run) {
+    DbgLog("INTERFACE: %s%s", name, "() entry");
+    const HRESULT hr = run();
+    if (!FAILED(hr)) DbgLog("INTERFACE: %s%s", name, "() end");
+    return hr;
+}
+
+template <class Function>
+HRESULT WithoutExceptions(Function run) {
+    return Guarded([&] {
+        try {
+            return run();
+        } catch (...) {
+            DbgLog("[CImage::RunAllTask] Exception!!!");
+            throw;
+        }
+    });
+}
+
+// A picture that only the render sees.
+struct Picture {
+    COutputBufferSetting setting;
+    platform::Pages pages;
+
+    HRESULT Create(const MVRECT& rect, PixelFormat format, ColorSpace space) {
+        setting.nWidth = rect.Width();
+        setting.nHeight = rect.Height();
+        setting.nStride = setting.nWidth * PixelLayoutOf(format).BytesPerPixel();
+        setting.ePixelFormat = format;
+        setting.eColorSpace = space;
+        pages = platform::Pages(static_cast<size_t>(setting.nStride) * setting.nHeight);
+        CHECK_ALLOC(pages);
+        setting.pBuffer = pages.Data<uint8_t>();
+        return S_OK;
+    }
+};
+
+}  // namespace
+
+struct Renderer::Run {
+    const RenderRequest& request;
+    SourceInfo& source;
+    const RenderPlanner& planner;
+    RenderPlan& plan;
+    TaskRunner runner;
+};
+
+Renderer::Renderer(const ImageProperty& property, const SourceInfo& source, Kept& keptByPicture,
+                   InformationImage* pInformation)
+    : m_SourceInfo(source),
+      m_pInformation(pInformation),
+      m_services{keptByPicture},
+      m_factory(*property.pTaskTable, *property.pEffectHandler, m_services) {
+    ApplyProperty(property.nPropertyValues);
+}
+
+void Renderer::ApplyProperty(const PropertyBlock& values) {
+    m_nPropertyValues = values;
+    m_DataCacheManager.SetEnable(values[RUN_CACHE_DATA]);
+    m_ImageCacheManager.SetCacheImageEnable(values[RUN_CACHE_IMAGE]);
+    m_factory.UseOpenCL(values[RUN_OPENCL]);
+}
+
+HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
+    RenderPlan plan;
+    SourceInfo source = request.pSource ? *request.pSource : m_SourceInfo;
+    source.render = {.nSerial = NewRevision(),
+                     .pTasks = &plan.tasks,
+                     .bHostList = request.bHostList,
+                     .bCaches = request.bCaches,
+                     .bVideoMode = m_nPropertyValues[RUN_VIDEO_MODE] != 0,
+                     .pCancelled = request.pCancelled};
+    const RenderPlanner planner(
+        {source, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock});
+    HRESULT hr = WithoutExceptions([&] { return planner.Plan(request.region, request.tasks, plan); });
+    if (pbRefused) *pbRefused = FAILED(hr);
+    if (FAILED(hr)) return hr;
+
+    const StepTime time(PERFORMANCE_RUN, "Run All Task");
+    hr = WithoutExceptions([&] {
+        return RunPlan({request, source, planner, plan, TaskRunner(m_EffectDataPool)});
+    });
+    return FAILED(hr) ? hr : S_OK;
+}
+
+// A task whose information or effect data cannot be made goes on without, and most tasks then fail. The
+// answer is the first failure.
+HRESULT Renderer::RunPlan(const Run& run) {
+    RenderPlan& plan = run.plan;
+    HRESULT hrMissing = m_pInformation ? m_pInformation->Update(run.request, m_nPropertyValues) : S_OK;
+    if (hrMissing == E_OUTOFMEMORY || (FAILED(hrMissing) && run.source.render.IsCancelled()))
+        return hrMissing;
+
+    run.planner.PlanTasks(plan);
+    run.source.render.rectFront = plan.rectFront;
+    m_services.buffer.BeginRender(run.source);
+    if (!plan.front.empty()) {
+        CHECK_HR(Stage("CImage::m_fnProcessFront",
+                       [&] { return run.runner.RunWithoutPixels(plan.front, run.source); }));
+    }
+
+    if (run.request.bCaches) UpdateConditions();
+    CHECK_HR(run.planner.PlanGroups(plan, run.request.bCaches));
+    HRESULT hr = m_fnGenerateEffectData(run, hrMissing);
+    if (!FAILED(hr)) hr = MakePicture(run);
+    if (!FAILED(hr)) hr = run.runner.RunWithoutPixels(plan.tail, run.source);
+    return FAILED(hr) && FAILED(hrMissing) ? hrMissing : hr;
+}
+
+// Every task makes another picture where these changed, so the caches start anew.
+void Renderer::UpdateConditions() {
+    std::vector<int64_t> conditions{s_lEnableProPhotoRGB, m_nPropertyValues[RUN_OPENCL]};
+    if (conditions == m_conditions) return;
+    m_conditions = std::move(conditions);
+    m_ImageCacheManager.ResetSnapShot();
+    m_DataCacheManager.ClearCache();
+}
+
+HRESULT Renderer::m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing) {
+    for (const PlannedTask& task : run.plan.blockTasks) {
+        const CBaseTaskInfo& setting = *task.setting;
+        if (setting.eCategory != CATEGORY_EFFECT && setting.eCategory != CATEGORY_MASK_ARRAY) continue;
+        const bool bForce = m_nPropertyValues[RUN_FORCE_REGEN_EFFECT_DATA];
+        if (!bForce && !m_EffectDataPool.UpdateSetting(setting, *task.processor, run.source)) continue;
+        const StepTime time(PERFORMANCE_EFFECT_DATA, "(GE) ", task.ID());
+        const HRESULT hr = m_EffectDataPool.Generate(task.setting, *task.processor, run.source);
+        if (hr == E_OUTOFMEMORY || hr == E_POINTER) return hr;
+        if (FAILED(hr) && hr != E_NOTIMPL && !FAILED(hrMissing)) hrMissing = hr;
+    }
+    return S_OK;
+}
+
+HRESULT Renderer::MakePicture(const Run& run) {
+    const RenderPlan& plan = run.plan;
+    const HostRows output = OutputRows(plan.output);
+    if (plan.finish.empty()) {
+        if (plan.blockTasks.empty() && !output.HasSamples()) return S_OK;
+        return m_fnProcessBlock(run, plan.output);
+    }
+
+    // Crop and vignette read four samples a pixel, whatever the host takes.
+    const HostRows& wanted = output.HasSamples() ? output : run.source.source;
+    const PixelFormat format = wanted.ePixelFormat == PF_BGRA64 ? PF_BGRA64 : PF_BGRA32;
+    Picture rendered;
+    CHECK_HR(rendered.Create(plan.rectSource, format, wanted.eColorSpace));
+    CHECK_HR(m_fnProcessBlock(run, rendered.setting));
+    return m_fnProcessTail(run, OutputRows(rendered.setting));
+}
+
+HRESULT Renderer::m_fnProcessBlock(const Run& run, const COutputBufferSetting& output) {
+    struct CacheRun {
+        CDataCacheManager& cache;
+        ~CacheRun() { cache.EndRun(); }
+    };
+    return Stage("CImage::m_fnProcessBlock", [&]() -> HRESULT {
+        const RenderPlan& plan = run.plan;
+        DbgLog("[m_fnProcessBlock] block count: (%zu) block height: (%d)", plan.blocks.size(),
+               plan.blocks[0].Height());
+        const CacheRun cacheRun{m_DataCacheManager};
+        if (run.request.bHostList) m_DataCacheManager.KeepOnly(plan.blockTasks);
+        if (run.request.bCaches) m_DataCacheManager.BeginRun(plan.blockTasks);
+        const BlockRun blocks(plan, run.source, run.runner, m_ImageCacheManager, output);
+        return blocks.Run(!m_nPropertyValues[RUN_SBMT]);
+    });
+}
+
+HRESULT Renderer::m_fnProcessTail(const Run& run, const HostRows& rendered) {
+    return Stage("CImage::m_fnProcessTail", [&]() -> HRESULT {
+        const RenderPlan& plan = run.plan;
+        HostRows result = OutputRows(plan.output);
+        Picture unseen;  // for a histogram of a picture that nobody wants
+        if (!result.HasSamples()) {
+            CHECK_HR(
+                unseen.Create(plan.finish.back().part.rect, rendered.ePixelFormat, rendered.eColorSpace));
+            result = OutputRows(unseen.setting);
+        }
+        HostRows source = rendered;
+        for (const FinishStep& step : plan.finish) {
+            if (run.source.render.IsCancelled()) return E_FAIL;
+            CHECK_HR(step.processor->Finish(*step.setting, step.part, source, result));
+            source = result;
+        }
+        if (!plan.histogram.processor) return S_OK;
+        OwnedPixelBuffer buffer;
+        CHECK_HR(CBufferControl::m_fnPreProcessInputBuffer(result, buffer, true));
+        return run.runner.RunTask(plan.histogram, run.source, buffer, buffer);
+    });
+}
+
+}  // namespace pixora

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <vector>
+
+#include "cache/data_cache.h"
+#include "pipeline/image_cache.h"
+#include "pipeline/image_property.h"
+#include "tasks/effect_data_pool.h"
+#include "tasks/image_services.h"
+#include "tasks/planned_task.h"
+#include "tasks/source_info.h"
+
+namespace pixora {
+
+class InformationImage;
+struct RenderPlan;
+class RenderPlanner;
+class TaskRunner;
+
+// One render. By default it leaves nothing behind but effect data and information.
+struct RenderRequest {
+    ROI region;
+    TaskList tasks;      // in any order; an output task among them says where the picture goes
+    TaskList infoTasks;  // those that a task links run first, on the information image
+    const SourceInfo* pSource = nullptr;  // another picture than the buffer's, with its scales
+    bool bCaches = false;                 // uses and renews snapshots and data caches, where they are on
+    bool bHostList = false;               // the tasks are the host's edits: what they do not name may go
+    const std::atomic<bool>* pCancelled = nullptr;  // once set, no further task runs
+};
+
+// Renders lists of tasks from one buffer, and has what lasts from one render to the next. Its owner keeps the
+// calls apart.
+class Renderer {
+public:
+    // `pInformation` is null for the information image itself.
+    Renderer(const ImageProperty& property, const SourceInfo& source, Kept& keptByPicture,
+             InformationImage* pInformation);
+    Renderer(const Renderer&) = delete;
+
+    // `pbRefused`: the request was turned down before anything ran or was written.
+    HRESULT Render(const RenderRequest& request, bool* pbRefused = nullptr);
+
+    const SourceInfo& Source() const { return m_SourceInfo; }
+    ImageServices& Services() { return m_services; }
+    CTaskProcessorFactory& Factory() { return m_factory; }
+    InformationImage* Information() const { return m_pInformation; }
+
+    const PropertyBlock& Properties() const { return m_nPropertyValues; }
+    void ApplyProperty(const PropertyBlock& values);
+
+    // Larger regions are cut into blocks.
+    void SetPixelsPerBlock(int64_t nPixels) { m_nPixelsPerBlock = nPixels; }
+
+private:
+    struct Run;
+
+    HRESULT RunPlan(const Run& run);
+    void UpdateConditions();
+    HRESULT m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing);
+    HRESULT MakePicture(const Run& run);
+    HRESULT m_fnProcessBlock(const Run& run, const COutputBufferSetting& output);
+    HRESULT m_fnProcessTail(const Run& run, const HostRows& rendered);
+
+    const SourceInfo m_SourceInfo;
+    InformationImage* const m_pInformation;
+    PropertyBlock m_nPropertyValues{};
+    int64_t m_nPixelsPerBlock = 12'000'000;
+
+    ImageServices m_services;
+    CTaskProcessorFactory m_factory;
+    CEffectDataContainer& m_EffectDataPool = m_services.picture.Get<CEffectDataContainer>();
+    CDataCacheManager& m_DataCacheManager = m_services.buffer.Get<CDataCacheManager>();
+    CImageCacheManager& m_ImageCacheManager = m_services.buffer.Get<CImageCacheManager>();
+    std::vector<int64_t> m_conditions;  // what all pictures in the caches depend on
+};
+
+}  // namespace pixora

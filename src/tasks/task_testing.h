@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+
+#include "tasks/effect_data_pool.h"
+#include "tasks/task_table.h"
+
+namespace pixora::testing {
+
+// Runs the tasks of an effect as a render would, on a buffer that is the only block.
+class TaskRig {
+public:
+    explicit TaskRig(TaskRows rows) : m_table({rows}) {}
+
+    Kept picture;
+    ImageServices services{picture};
+
+    const CBaseTaskProcessor& Processor(const CBaseTaskInfo& setting) {
+        return *m_factory.GetTaskProcesor(setting);
+    }
+
+    // S_FALSE for a setting without effect. With a rectangle only that part is worked on.
+    HRESULT Run(const CBaseTaskInfo& setting, const SourceInfo& source, PixelBuffer& in, PixelBuffer& out,
+                const MVRECT& rect = {}) {
+        const CBaseTaskProcessor& processor = Processor(setting);
+        if (processor.IsNoEffect(setting)) return S_FALSE;
+        auto& pool = picture.Get<CEffectDataContainer>();
+        if (pool.UpdateSetting(setting, processor, source)) {
+            const HRESULT hr = pool.Generate(setting.DeepCopy(), processor, source);
+            if (FAILED(hr) && hr != E_NOTIMPL) return hr;
+        }
+        const CBaseEffectData* pEffectData = pool.GetEffectData(setting.eTaskID, setting.eEffectVersion);
+        std::unique_ptr<BaseTaskData> taskData;
+        CHECK_HR(processor.SetupTaskData(source, in, {}, setting, pEffectData, taskData));
+        return processor.DoTask(source, rect, setting, *taskData, in, out);
+    }
+
+    // In place, on a buffer that is the whole picture.
+    HRESULT Run(const CBaseTaskInfo& setting, PixelBuffer buffer, const MVRECT& rect = {}) {
+        return Run(setting, SourceOf(buffer), buffer, buffer, rect);
+    }
+
+    static SourceInfo SourceOf(const PixelBuffer& buffer) {
+        BufferData rows;
+        rows.pBuffer = reinterpret_cast<uint8_t*>(buffer.pBuffer);
+        rows.nWidth = buffer.nWidth;
+        rows.nHeight = buffer.nHeight;
+        rows.nStride = buffer.nStride * 2;
+        rows.nColorDepth = buffer.nColorDepth;
+        rows.nChannelBoundary = buffer.nChannelBoundary;
+        rows.ePixelFormat = PF_BGRA64;
+        rows.eColorSpace = buffer.eColorSpace;
+        SourceInfo source{.source = rows, .nMasterWidth = buffer.nWidth, .nMasterHeight = buffer.nHeight};
+        source.render.rectFront = source.rectInput = source.rectOutput = source.rectBlock = buffer.Rect();
+        return source;
+    }
+
+private:
+    const TaskTable m_table;
+    CEffectHandler m_engines;
+    CTaskProcessorFactory m_factory{m_table, m_engines, services};
+};
+
+}  // namespace pixora::testing
