@@ -70,6 +70,7 @@ void Measure(benchmark::State& state, int64_t pixels, F run) {
         best = std::min(best, seconds);
     }
     state.counters["MP/s"] = static_cast<double>(pixels) / 1e6 / best;
+    state.counters["best_ms"] = best * 1e3;
     state.counters["copies"] = best / copy;
 }
 
