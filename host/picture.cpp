@@ -10,11 +10,14 @@
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <stdexcept>
 #include <string_view>
 
 namespace {
+
+using namespace std::string_view_literals;
 
 constexpr int kJpegQuality = 92;
 constexpr size_t kJpegHead = 20;  // start marker and JFIF segment, with which every file of turbojpeg begins
@@ -26,24 +29,64 @@ void CheckFile(bool isGood) {
     if (!isGood) throw std::runtime_error(std::strerror(errno));
 }
 
+// Makes room for the size that a file claims.
+void AllocateClaimed(Picture& picture) {
+    const double memory = double{1} * sysconf(_SC_PHYS_PAGES) * sysconf(_SC_PAGESIZE);
+    if (double{1} * picture.height * picture.RowBytes() > memory) throw std::bad_alloc();
+    picture.Allocate();
+}
+
+// Grey pictures become colour pictures here, and their profile would no longer fit.
+std::string ProfileIfRgb(std::string_view profile) {
+    constexpr size_t kSpaceAt = 16;
+    return std::string(profile.size() > kSpaceAt && profile.substr(kSpaceAt).starts_with("RGB ") ? profile
+                                                                                                 : "");
+}
+
 // ---- JPEG ----
 
-// The segments that tell how the photo was held and what its colours mean. Each begins with 0xFF, its kind
-// and its length without these two bytes.
-std::vector<uint8_t> FindMetadata(const std::vector<uint8_t>& file) {
-    using namespace std::string_view_literals;
-    constexpr uint8_t kExif = 0xE1, kIcc = 0xE2, kPictureBegins = 0xDA;
-    std::vector<uint8_t> metadata;
+// A segment is 0xFF, its kind, its length without these two bytes, and its content. A profile comes in
+// pieces, each behind its number and their count.
+constexpr uint8_t kExif = 0xE1, kProfile = 0xE2, kPictureBegins = 0xDA;
+constexpr auto kExifName = "Exif\0\0"sv, kProfileName = "ICC_PROFILE\0"sv;
+constexpr size_t kLongestContent = 65533;
+
+Metadata FindMetadata(const std::vector<uint8_t>& file) {
+    Metadata metadata;
+    std::map<uint8_t, std::string_view> pieces;
     for (size_t at = 2; at + 4 <= file.size() && file[at] == 0xFF && file[at + 1] != kPictureBegins;) {
         const size_t size = 2 + file[at + 2] * 256 + file[at + 3];
         if (size < 4 || at + size > file.size()) break;
-        const std::string_view content(reinterpret_cast<const char*>(&file[at + 4]), size - 4);
-        if ((file[at + 1] == kExif && content.starts_with("Exif\0"sv)) ||
-            (file[at + 1] == kIcc && content.starts_with("ICC_PROFILE\0"sv)))
-            metadata.insert(metadata.end(), &file[at], &file[at] + size);
+        const std::string_view content(reinterpret_cast<const char*>(file.data() + at + 4), size - 4);
+        if (file[at + 1] == kExif && content.starts_with(kExifName) && metadata.exif.empty())
+            metadata.exif = content.substr(kExifName.size());
+        if (file[at + 1] == kProfile && content.starts_with(kProfileName) &&
+            content.size() > kProfileName.size() + 2)
+            pieces[content[kProfileName.size()]] = content.substr(kProfileName.size() + 2);
         at += size;
     }
+    std::string profile;
+    for (const auto& piece : pieces) profile += piece.second;
+    metadata.profile = ProfileIfRgb(profile);
     return metadata;
+}
+
+std::string SegmentsOf(const Metadata& metadata) {
+    constexpr size_t kPiece = kLongestContent - kProfileName.size() - 2;
+    const size_t pieces = (metadata.profile.size() + kPiece - 1) / kPiece;
+    if (kExifName.size() + metadata.exif.size() > kLongestContent || pieces > 255)
+        throw std::runtime_error("the photo's Exif data or profile is too long for JPEG; write a PNG");
+    std::string segments;
+    const auto add = [&](uint8_t kind, std::string_view name, const std::string& data) {
+        const size_t length = 2 + name.size() + data.size();
+        segments.append({'\xFF', char(kind), char(length >> 8), char(length)}).append(name).append(data);
+    };
+    if (!metadata.exif.empty()) add(kExif, kExifName, metadata.exif);
+    for (size_t i = 0; i < pieces; ++i) {
+        add(kProfile, kProfileName,
+            std::string{char(i + 1), char(pieces)} + metadata.profile.substr(i * kPiece, kPiece));
+    }
+    return segments;
 }
 
 Picture ReadJpeg(FILE* file) {
@@ -58,9 +101,11 @@ Picture ReadJpeg(FILE* file) {
     int result = tjDecompressHeader3(jpeg.get(), content.data(), content.size(), &picture.width,
                                      &picture.height, &subsampling, &colours);
     if (result == 0) {
-        picture.Allocate();
+        if (colours == TJCS_CMYK || colours == TJCS_YCCK)
+            throw std::runtime_error("its colours are CMYK, for print; convert it to RGB first");
+        AllocateClaimed(picture);
         result = tjDecompress2(jpeg.get(), content.data(), content.size(), picture.Row(0), picture.width,
-                               picture.RowBytes(), picture.height, TJPF_BGRA, 0);
+                               picture.RowBytes(), picture.height, TJPF_BGRA, TJFLAG_STOPONWARNING);
     }
     if (result != 0) throw std::runtime_error(tjGetErrorStr2(jpeg.get()));
     picture.metadata = FindMetadata(content);
@@ -76,7 +121,8 @@ void WriteJpeg(FILE* file, Picture& picture) {
     const std::unique_ptr<uint8_t, decltype(&tjFree)> owner(content, &tjFree);
     if (result != 0) throw std::runtime_error(tjGetErrorStr2(jpeg.get()));
     std::vector<uint8_t> complete(content, content + size);
-    complete.insert(complete.begin() + kJpegHead, picture.metadata.begin(), picture.metadata.end());
+    const std::string segments = SegmentsOf(picture.metadata);
+    complete.insert(complete.begin() + kJpegHead, segments.begin(), segments.end());
     std::fwrite(complete.data(), 1, complete.size(), file);
 }
 
@@ -97,11 +143,34 @@ void RunPng(png_structp png, Work work) {
     if (setjmp(png_jmpbuf(png)) == 0) work();
 }
 
+Metadata FindMetadata(png_structp png, png_infop info) {
+    Metadata metadata;
+    png_charp name;
+    int compression;
+    png_bytep bytes;
+    png_uint_32 size;
+    if (png_get_eXIf_1(png, info, &size, &bytes)) metadata.exif.assign(bytes, bytes + size);
+    if (png_get_iCCP(png, info, &name, &compression, &bytes, &size))
+        metadata.profile = ProfileIfRgb({reinterpret_cast<char*>(bytes), size});
+    return metadata;
+}
+
+void SetMetadata(png_structp png, png_infop info, Metadata& metadata) {
+    const auto bytes = [](std::string& text) { return reinterpret_cast<png_bytep>(text.data()); };
+    png_set_benign_errors(png, 1);  // a damaged profile is left out
+    if (!metadata.exif.empty()) png_set_eXIf_1(png, info, metadata.exif.size(), bytes(metadata.exif));
+    if (!metadata.profile.empty())
+        png_set_iCCP(png, info, "ICC profile", PNG_COMPRESSION_TYPE_BASE, bytes(metadata.profile),
+                     metadata.profile.size());
+}
+
 Picture ReadPng(FILE* file) {
     Picture picture;
     std::string error;
     png_structp png = png_create_read_struct(PNG_LIBPNG_VER_STRING, &error, OnPngError, OnPngWarning);
     png_infop info = png_create_info_struct(png);
+    const auto destroy = [&](png_struct*) { png_destroy_read_struct(&png, &info, nullptr); };
+    const std::unique_ptr<png_struct, decltype(destroy)> owner(png, destroy);
     RunPng(png, [&] {
         png_init_io(png, file);
         png_read_info(png, info);
@@ -110,7 +179,7 @@ Picture ReadPng(FILE* file) {
         picture.bits = png_get_bit_depth(png, info) == 16 ? 16 : 8;
         picture.hasAlpha =
             (png_get_color_type(png, info) & PNG_COLOR_MASK_ALPHA) || png_get_valid(png, info, PNG_INFO_tRNS);
-        picture.Allocate();
+        AllocateClaimed(picture);
 
         // Palettes, greys and RGB all arrive as blue, green, red and alpha, with the low byte first.
         png_set_expand(png);
@@ -122,10 +191,10 @@ Picture ReadPng(FILE* file) {
         png_read_update_info(png, info);
         for (int pass = 0; pass < passes; ++pass)
             for (int y = 0; y < picture.height; ++y) png_read_row(png, picture.Row(y), nullptr);
-        png_read_end(png, nullptr);
+        png_read_end(png, info);
     });
-    png_destroy_read_struct(&png, &info, nullptr);
-    if (!error.empty()) throw std::runtime_error(error);
+    if (!error.empty()) throw std::runtime_error("the file is damaged or cut short (" + error + ")");
+    picture.metadata = FindMetadata(png, info);
     return picture;
 }
 
@@ -138,6 +207,7 @@ void WritePng(FILE* file, Picture& picture) {
         png_set_IHDR(png, info, picture.width, picture.height, picture.bits,
                      picture.hasAlpha ? PNG_COLOR_TYPE_RGB_ALPHA : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
                      PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+        SetMetadata(png, info, picture.metadata);
         png_write_info(png, info);
         if (!picture.hasAlpha) png_set_filler(png, 0, PNG_FILLER_AFTER);
         png_set_bgr(png);
@@ -166,6 +236,8 @@ Picture ReadPicture(const std::string& path) try {
     if (first == 0xFF) return ReadJpeg(file.get());
     if (first == 0x89) return ReadPng(file.get());
     throw std::runtime_error("neither a JPEG nor a PNG file");
+} catch (const std::bad_alloc&) {
+    throw std::runtime_error(path + ": the picture is too large for this computer's memory");
 } catch (const std::exception& error) {
     throw std::runtime_error(path + ": " + error.what());
 }

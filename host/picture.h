@@ -3,16 +3,41 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
+#include <new>
 #include <string>
 #include <vector>
+
+// Zeros that take no memory until they are touched: a file may claim any size before it shows a row.
+template <class T>
+struct UntouchedZeros {
+    using value_type = T;
+
+    T* allocate(size_t count) {
+        if (void* memory = std::calloc(count, sizeof(T))) return static_cast<T*>(memory);
+        throw std::bad_alloc();
+    }
+    void deallocate(T* memory, size_t) { std::free(memory); }
+    void construct(T*) {}
+    bool operator==(const UntouchedZeros&) const = default;
+};
+
+// What a viewer needs beside the pixels. Each may be empty.
+struct Metadata {
+    std::string exif;     // tells how the camera was held; from its TIFF header on
+    std::string profile;  // an ICC profile of an RGB space
+
+    bool operator==(const Metadata&) const = default;
+};
 
 struct Picture {
     int width = 0;
     int height = 0;
     int bits = 8;  // of one sample, 8 or 16
     bool hasAlpha = false;
-    std::vector<uint8_t> pixels;    // blue, green, red and alpha of each pixel, whether it has alpha or not
-    std::vector<uint8_t> metadata;  // Exif and ICC segments of a JPEG file, as they stand there
+    // Blue, green, red and alpha of each pixel, whether it has alpha or not.
+    std::vector<uint8_t, UntouchedZeros<uint8_t>> pixels;
+    Metadata metadata;
 
     int RowBytes() const { return width * 4 * (bits / 8); }
     uint8_t* Row(int y) { return pixels.data() + size_t(y) * RowBytes(); }

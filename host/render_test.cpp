@@ -1,7 +1,10 @@
 // The sample host as its users meet it: by its command line and the files that it leaves.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <turbojpeg.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -10,6 +13,7 @@
 #include <functional>
 #include <iterator>
 #include <map>
+#include <random>
 #include <string>
 #include <utility>
 
@@ -67,6 +71,19 @@ Picture MakePicture(int width, int height, int bits) {
     for (size_t i = 0; i < picture.pixels.size(); ++i)
         picture.pixels[i] = static_cast<uint8_t>(i * 37 + i / 251);
     return picture;
+}
+
+void PutBigEndian(std::string& bytes, size_t at, uint32_t value) {
+    for (int i = 0; i < 4; ++i) bytes[at + i] = static_cast<char>(value >> (24 - 8 * i));
+}
+
+// A valid header without tags, and more bytes than one JPEG segment holds.
+std::string MakeProfile(const char* space) {
+    std::string profile(70'000, 0);
+    std::generate(profile.begin() + 132, profile.end(), std::minstd_rand());
+    PutBigEndian(profile, 0, profile.size());
+    profile.replace(12, 12, std::string("mntr") + space + "XYZ ").replace(36, 4, "acsp");
+    return profile;
 }
 
 TEST_F(RenderTest, BadCallsGiveOneLineAndLeaveAllFilesAlone) {
@@ -127,7 +144,7 @@ TEST_F(RenderTest, EveryNameDoesWhatItSays) {
     }
 }
 
-TEST_F(RenderTest, PicturesKeepTheirDepthAlphaAndMetadata) {
+TEST_F(RenderTest, PicturesKeepTheirDepthAndAlpha) {
     Picture source = MakePicture(45, 31, 8);
     WritePicture(Path("8.png"), source);
     EXPECT_EQ(Render("8.png 8_out.png"), 0) << m_errors;
@@ -142,21 +159,59 @@ TEST_F(RenderTest, PicturesKeepTheirDepthAlphaAndMetadata) {
     EXPECT_EQ(ReadPicture(Path("16_out.png")).bits, 16);
     EXPECT_EQ(Render("16.png 16_out.jpg"), 0) << m_errors;
     EXPECT_EQ(ReadPicture(Path("16_out.jpg")).width, 45);
+}
 
-    const std::string exif(
-        "\xFF\xE1\x00\x0A"
-        "Exif\0\0xy",
-        12);
-    const std::string icc(
-        "\xFF\xE2\x00\x10"
-        "ICC_PROFILE\0\1\1",
-        18);
-    const std::string both = exif + icc;
-    source = ReadPicture(Path("portrait.jpg"));
-    source.metadata.assign(both.begin(), both.end());
-    WritePicture(Path("photo.jpg"), source);
-    EXPECT_EQ(Render("photo.jpg photo.jpg exposure=1"), 0) << m_errors;
-    EXPECT_EQ(ReadPicture(Path("photo.jpg")).metadata, source.metadata);
+TEST_F(RenderTest, OrientationAndProfileReachEveryKindOfFile) {
+    const std::string onItsSide("MM\0*\0\0\0\10\0\1\1\22\0\3\0\0\0\1\0\6\0\0\0\0\0\0", 26);
+    Picture photo = MakePicture(45, 31, 8);
+    photo.metadata = {onItsSide, MakeProfile("RGB ")};
+    WritePicture(Path("a.jpg"), photo);
+    for (const auto& [from, to] :
+         {std::pair{"a.jpg ", "a.jpg"}, {"a.jpg ", "b.png"}, {"b.png ", "c.png"}, {"c.png ", "d.jpg"}}) {
+        ASSERT_EQ(Render(std::string(from) + to + " exposure=1"), 0) << m_errors;
+        EXPECT_TRUE(ReadPicture(Path(to)).metadata == photo.metadata) << from << to;
+    }
+
+    photo.metadata.profile = MakeProfile("GRAY");
+    WritePicture(Path("grey.jpg"), photo);
+    ASSERT_EQ(Render("grey.jpg colour.jpg"), 0) << m_errors;
+    EXPECT_EQ(ReadText(m_folder / "colour.jpg").find("ICC_PROFILE"), std::string::npos);
+}
+
+TEST_F(RenderTest, OddFilesAreRefusedInPlainWordsAndLittleMemory) {
+    Picture picture = MakePicture(16, 16, 8);
+    WritePicture(Path("small.png"), picture);
+    WritePicture(Path("small.jpg"), picture);
+    const auto pngClaiming = [&](uint32_t side) {
+        std::string file = ReadText(m_folder / "small.png");
+        PutBigEndian(file, 16, side);
+        PutBigEndian(file, 20, side);
+        PutBigEndian(file, 29, crc32(0, reinterpret_cast<const Bytef*>(&file[12]), 17));
+        return file;
+    };
+    std::string jpeg = ReadText(m_folder / "small.jpg");
+    PutBigEndian(jpeg, jpeg.find("\xFF\xC0") + 5, 20'000 << 16 | 20'000);
+
+    std::string cmyk(tjBufSize(16, 16, TJSAMP_444) * 2, 0);
+    auto* bytes = reinterpret_cast<uint8_t*>(cmyk.data());
+    unsigned long size = cmyk.size();
+    const tjhandle compressor = tjInitCompress();
+    ASSERT_EQ(0, tjCompress2(compressor, picture.Row(0), 16, 0, 16, TJPF_CMYK, &bytes, &size, TJSAMP_444, 50,
+                             TJFLAG_NOREALLOC));
+    tjDestroy(compressor);
+
+    const std::pair<std::string, const char*> cases[] = {{pngClaiming(20'000), "damaged"},
+                                                         {pngClaiming(1'000'000), "too large"},
+                                                         {jpeg, "premature end"},
+                                                         {cmyk, "CMYK"}};
+    for (const auto& [file, words] : cases) {
+        std::ofstream(m_folder / "odd", std::ios::binary) << file;
+        EXPECT_EQ(Render("odd out.png"), 2) << words;
+        EXPECT_THAT(m_errors, testing::HasSubstr(words));
+    }
+    rusage usage;
+    getrusage(RUSAGE_CHILDREN, &usage);
+    EXPECT_LT(usage.ru_maxrss, 800'000) << "kilobytes; half of what the files claim";
 }
 
 }  // namespace
