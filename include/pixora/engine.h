@@ -6,6 +6,34 @@
 //     Image_StartRunAllTask,   render the buffer with all its edits into the memory that the edit
 //     Image_RunAllTask         TASK_OUTPUT_BUFFER names
 //
+// A first render, of the BufferData `photo` into w x h pixels at `result` (host/ shows how to get `engine`):
+//
+//     engine->SetImage(1, &photo, 1.0f);
+//     engine->RegisterImageRatio(1, 1, 1.0f, &photo);
+//     TrTaskInfo task;
+//     task.eTaskID = TASK_TONE;
+//     task.toneSetting.nContrast = 30;
+//     engine->Image_PushTask(1, 1, &task);
+//     task.eTaskID = TASK_OUTPUT_BUFFER;
+//     task.outputBufferSetting = {.pBuffer = result, .nWidth = w, .nHeight = h, .nStride = 4 * w};
+//     engine->Image_PushTask(1, 1, &task);
+//     engine->Image_StartRunAllTask(1, 1);
+//     engine->Image_RunAllTask(1, 1, ROI{});
+//
+// All calls answer S_OK, and yet the picture is not the expected one, when
+//   - the record has no eTaskID: only the task that it names is read;
+//   - the output was not pushed again: each render uses it up;
+//   - a value went back to 0 without Image_ClearTask: an exposure of 0 never replaces an earlier one;
+//   - one value of a task is out of range: that switches the whole task off.
+//
+// The log on the standard error stream tells why a call failed. To switch it on, name a file with these lines
+// in the environment variable PIXORA_REGISTRY:
+//
+//     [HKEY_LOCAL_MACHINE\SOFTWARE\Morvane\Common\MvPixora]
+//     "DumpDebugMsg"=dword:00000001
+//
+// A new host may skip IBasicAdjustCtrl, with which this file opens, and read on at PropertyID.
+//
 // Every method answers E_POINTER for a missing record or array and E_INVALIDARG for an unknown image or
 // buffer identifier and for records that hold impossible counts, sizes or numbers; nothing is changed then.
 // The comments name what else can happen. E_OUTOFMEMORY is possible everywhere.
@@ -151,7 +179,7 @@ enum PropertyID : int32_t {
     PROPERTY_REGENERATE_DATA = 18,    // 0; compute masks and tables anew for every render
     PROPERTY_BLOCK_DIVIDE_SIZE = 19,  // 0; chooses how many blocks a render uses
     PROPERTY_THREAD_AFFINITY = 21,    // bit mask of processors, 0 for all
-    PROPERTY_MAX_THREADS = 22,        // fewer than there are processors; below 1: all of them
+    PROPERTY_MAX_THREADS = 22,        // can only fall (E_FAIL), until 0 brings all processors back
     PROPERTY_OPENCL_LEVEL = 23,       // 0..4 for OpenCL 1.0, 1.1, 1.2, 2.0, 2.1; SelectDevice sets it too
 };
 

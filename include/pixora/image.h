@@ -16,6 +16,9 @@ enum PixelFormat : int32_t {
     PF_GRAY16 = 5,  // 2 bytes
 };
 
+// A buffer in the working space is PF_BGRA64; one of 8 bits is refused. The engine carries sRGB's white to
+// D50 by von Kries scaling, so ProPhoto pixels that an ICC library made differ from its own, by up to 1,300
+// of 65535 in blue.
 enum ColorSpace : int32_t {
     SRGB_SPACE = 0,     // sRGB-encoded, values 0..255
     ROMMRGB_SPACE = 1,  // linear ROMM RGB (ProPhoto primaries, D50 white), values 0..65535: the working space
