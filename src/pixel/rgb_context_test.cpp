@@ -37,6 +37,9 @@ TEST(RGBContext, MatricesOfSRGB) {
     ExpectNear({0.3127 / 0.329, 1, 0.3583 / 0.329}, xyz, 1e-12);
     EXPECT_EQ(S_OK, context.GetLuminance(white.data(), &luminance));
     EXPECT_NEAR(1, luminance, 1e-12);
+    const double orange[] = {1, 0.5, 0};
+    EXPECT_EQ(S_OK, context.GetLuminance(orange, &luminance));
+    EXPECT_NEAR(0.2126 + 0.5 * 0.7152, luminance, 1e-3);
     EXPECT_EQ(E_POINTER, context.RGBToXYZ(nullptr, xyz.data()));
 }
 

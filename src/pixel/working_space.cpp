@@ -273,22 +273,24 @@ HRESULT CROMMRGBColorContext::ColorTransform(PixelBuffer& input, ColorSpace eDes
     return hr;
 }
 
-HRESULT CROMMRGBColorContext::ColorTransformSplitBGR(PixelBuffer* pInputBGR, ColorSpace eDestination) const {
-    CHECK_PTR(pInputBGR);
+HRESULT CROMMRGBColorContext::ColorTransformSplitBGR(PixelBuffer& blue, PixelBuffer& green, PixelBuffer& red,
+                                                     ColorSpace eDestination) const {
     const Conversion* pConversion = nullptr;
-    const HRESULT hrFound = FindConversion(pInputBGR[0].eColorSpace, eDestination, pConversion);
+    const HRESULT hrFound = FindConversion(blue.eColorSpace, eDestination, pConversion);
     if (!pConversion) return hrFound;
     DbgLog("[%s] start", pConversion->pNameSplitBGR);
-    CHECK_PTR(pInputBGR[0].pBuffer);
-    CHECK_PTR(pInputBGR[1].pBuffer);
-    CHECK_PTR(pInputBGR[2].pBuffer);
-    const auto plane = [&](int i) {
-        Plane<uint16_t> view = pInputBGR[i].View();
+    CHECK_PTR(blue.pBuffer);
+    CHECK_PTR(green.pBuffer);
+    CHECK_PTR(red.pBuffer);
+    const auto plane = [](const PixelBuffer& buffer) {
+        Plane<uint16_t> view = buffer.View();
         view.step = 1;
         return view;
     };
-    const HRESULT hr = pConversion->pRunSplitBGR({*this, plane(2), plane(1), plane(0)});
-    for (int i = 0; i < 3 && !FAILED(hr); ++i) Label(pInputBGR[i], eDestination);
+    const HRESULT hr = pConversion->pRunSplitBGR({*this, plane(red), plane(green), plane(blue)});
+    if (!FAILED(hr)) {
+        for (PixelBuffer* pPlane : {&blue, &green, &red}) Label(*pPlane, eDestination);
+    }
     DbgLog("[%s] end", pConversion->pNameSplitBGR);
     return hr;
 }

@@ -35,8 +35,9 @@ public:
     // alpha stays. E_NOTIMPL or E_INVALIDARG for a pair of spaces that has no conversion.
     HRESULT ColorTransform(PixelBuffer& input, ColorSpace eDestination) const;
 
-    // The same for three planes: blue, green and red.
-    HRESULT ColorTransformSplitBGR(PixelBuffer* pInputBGR, ColorSpace eDestination) const;
+    // The same for three planes of one size.
+    HRESULT ColorTransformSplitBGR(PixelBuffer& blue, PixelBuffer& green, PixelBuffer& red,
+                                   ColorSpace eDestination) const;
 
     // A rectangle of an sRGB picture straight into the start of a working-space buffer, and a whole buffer
     // straight into a picture: the colours of ReadHostRows or WriteHostRows with ColorTransform, in one pass

@@ -61,6 +61,8 @@ TEST(WorkingSpace, TablesAndKnownColours) {
         {{SRGB_SPACE, ROMMRGB_SPACE}, {255, 255, 255}, {65535, 65535, 65535}},
         {{SRGB_SPACE, ROMMRGB_SPACE}, {65535, 0, 0}, {34277, 5851, 1164}},
         {{SRGB64_SPACE, ROMMRGB_SPACE}, {65535, 65535, 65535}, {65532, 65532, 65532}},
+        // 0.52302 + 0.346692, 0.08928 + 0.8627 and 0.017757 + 0.109468 of that white.
+        {{SRGB64_SPACE, ROMMRGB_SPACE}, {65535, 65535, 0}, {56994, 62385, 8337}},
         {{ROMMRGB_SPACE, SRGB64_SPACE}, {65535, 65535, 65535}, {65535, 65535, 65535}},
         {{ROMMRGB_SPACE, SRGB_SPACE}, {65535, 0, 0}, {255, 0, 0}},
     };
@@ -86,6 +88,9 @@ TEST(WorkingSpace, SingleColoursOutsideTheTables) {
     const Colour grey{128, 128, 128};
     EXPECT_EQ(S_OK, g_context.SRGBToProPhotoRGBDouble(grey.data(), out.data(), 255, 65535, true, true));
     for (const uint16_t value : out) EXPECT_NEAR(std::pow(0.2158605, 1 / 1.8) * 65535, value, 1);
+    const Colour pureRed{255, 0, 0};
+    EXPECT_EQ(S_OK, g_context.SRGBToProPhotoRGBDouble(pureRed.data(), out.data(), 255, 10000, true, false));
+    EXPECT_EQ((Colour{5230, 893, 178}), out);
     EXPECT_EQ(E_POINTER, g_context.SRGBToProPhotoRGBDouble(nullptr, out.data(), 255, 65535, true, true));
 }
 
@@ -156,7 +161,8 @@ TEST(WorkingSpace, BuffersAndPlanesEqualSingleColours) {
                 auto result = planes;
                 PixelBuffer buffers[3];
                 for (int c = 0; c < 3; ++c) buffers[c] = BufferOf(result[c].View(), pair.from);
-                EXPECT_EQ(S_OK, g_context.ColorTransformSplitBGR(buffers, pair.to));
+                EXPECT_EQ(S_OK,
+                          g_context.ColorTransformSplitBGR(buffers[0], buffers[1], buffers[2], pair.to));
                 EXPECT_EQ(pair.to, buffers[2].eColorSpace);
                 EXPECT_TRUE(result == expectedPlanes);
                 return true;
