@@ -138,9 +138,8 @@ HRESULT CBufferControl::m_fnCopySourceROI(const PixelBuffer& pixelBufferSrc, Own
     if (!IsRegion(pixelBufferSrc.Rect(), srcROI)) return E_INVALIDARG;
     const Timer timer(pdSeconds);
     const PixelBuffer region = pixelBufferSrc.Sub(srcROI);
-    const HRESULT hr =
-        CreatePixelBuffer(region.nWidth, region.nHeight, region.nWidth * region.nChannel, region.nColorDepth,
-                          region.nChannelBoundary, pixelBufferOut, region.nChannel);
+    const HRESULT hr = CreateScratchBuffer(region.nWidth, region.nHeight, region.nChannel, pixelBufferOut,
+                                           region.nColorDepth, region.nChannelBoundary);
     if (FAILED(hr)) return hr;
     pixelBufferOut.eColorSpace = region.eColorSpace;
     pixelBufferOut.byHostData = region.byHostData;

@@ -64,7 +64,7 @@ template <class Sample, int kChannels>
 using AcceleratorStretch = RegionKernel<Split::Rows, INSTRUCTION_SETS(StretchRows<Sample, kChannels>)>;
 
 HRESULT Run(const HostRows& source, const BufferData& destination, Stretch stretch) {
-    const platform::Pages pBuf(stretch.WorkBytes());
+    const auto pBuf = platform::Pages::Scratch(stretch.WorkBytes());
     CHECK_ALLOC(pBuf);
     stretch.pWork = pBuf.Data<float>();
     std::vector<const uint8_t*> rows(source.nHeight);

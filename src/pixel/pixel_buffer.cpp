@@ -2,18 +2,23 @@
 
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
+#include "runtime/saturate.h"
 
 namespace pixora {
 namespace {
 
-template <class Sample>
+platform::Pages Zeros(size_t bytes) {
+    return platform::Pages(bytes);
+}
+
+template <auto kAllocate, class Sample>
 HRESULT Create(int32_t width, int32_t height, int32_t stride, int32_t depth, int32_t boundary,
                OwnedBuffer<Sample>& pixelBufferOut, int32_t channels) {
     if (width < 1 || height < 1 || channels < 1 || stride / channels < width) return E_INVALIDARG;
     const size_t bytes = static_cast<size_t>(stride) * height * sizeof(Sample);
-    if (pixelBufferOut.pages.Size() != bytes) {
+    if (pixelBufferOut.pages.Size() != bytes || pixelBufferOut.nStride != stride) {
         pixelBufferOut.pages = {};  // first, so that old and new memory never stand side by side
-        pixelBufferOut.pages = platform::Pages(bytes);
+        pixelBufferOut.pages = kAllocate(bytes);
     }
     pixelBufferOut.pBuffer = pixelBufferOut.pages.template Data<Sample>();
     pixelBufferOut.nWidth = width;
@@ -41,14 +46,29 @@ HRESULT GetBytesPerPixel(PixelFormat ePixelFormat, int32_t& nBytes) {
 
 HRESULT CreatePixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
                           int32_t nChannelBoundary, OwnedPixelBuffer& pixelBufferOut, int32_t nChannel) {
-    return Create(nWidth, nHeight, nStride, nColorDepth, nChannelBoundary, pixelBufferOut, nChannel);
+    return Create<Zeros>(nWidth, nHeight, nStride, nColorDepth, nChannelBoundary, pixelBufferOut, nChannel);
 }
 
 HRESULT CreateIntPixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
                              int32_t nChannelBoundary, OwnedIntPixelBuffer& pixelBufferOut,
                              int32_t nChannel) {
-    return Create(nWidth, nHeight, nStride, nColorDepth, nChannelBoundary, pixelBufferOut, nChannel);
+    return Create<Zeros>(nWidth, nHeight, nStride, nColorDepth, nChannelBoundary, pixelBufferOut, nChannel);
 }
+
+template <class Sample>
+HRESULT CreateScratchBuffer(int32_t nWidth, int32_t nHeight, int32_t nChannel,
+                            OwnedBuffer<Sample>& pixelBufferOut, int32_t nColorDepth,
+                            int32_t nChannelBoundary) {
+    const auto stride = SaturatingCast<int32_t>(double{1} * nWidth * nChannel);
+    return Create<platform::Pages::Scratch>(nWidth, nHeight, stride, nColorDepth, nChannelBoundary,
+                                            pixelBufferOut, nChannel);
+}
+template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<uint8_t>&, int32_t, int32_t);
+template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<uint16_t>&, int32_t, int32_t);
+template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<int16_t>&, int32_t, int32_t);
+template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<int32_t>&, int32_t, int32_t);
+template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<uint32_t>&, int32_t, int32_t);
+template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<float>&, int32_t, int32_t);
 
 HRESULT CopyPixelBuffer(const PixelBuffer& pixelBufferIn, OwnedPixelBuffer& pixelBufferOut) {
     if (!pixelBufferIn.pBuffer) return E_INVALIDARG;

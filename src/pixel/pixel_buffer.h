@@ -94,13 +94,20 @@ using OwnedPixelBuffer = OwnedBuffer<uint16_t>;
 using OwnedIntPixelBuffer = OwnedBuffer<int32_t>;
 
 // Gives the buffer memory of its own and writes its size, depth, boundary and channel count; all else stays.
-// Memory of the same size is kept with its old samples, new memory is zero. E_INVALIDARG for sizes below 1 or
-// a stride shorter than a row, E_OUTOFMEMORY leaves the buffer without samples.
+// Memory of the same height and stride is kept with its old samples, new memory is zero. E_INVALIDARG for
+// sizes below 1 or a stride shorter than a row, E_OUTOFMEMORY leaves the buffer without samples.
 HRESULT CreatePixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
                           int32_t nChannelBoundary, OwnedPixelBuffer& pixelBufferOut, int32_t nChannel = 4);
 HRESULT CreateIntPixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
                              int32_t nChannelBoundary, OwnedIntPixelBuffer& pixelBufferOut,
                              int32_t nChannel = 1);
+
+// The same for a buffer that is written before it is read: its samples are anything, its rows have no
+// padding. There is one for uint8_t, uint16_t, int16_t, int32_t, uint32_t and float.
+template <class Sample>
+HRESULT CreateScratchBuffer(int32_t nWidth, int32_t nHeight, int32_t nChannel,
+                            OwnedBuffer<Sample>& pixelBufferOut, int32_t nColorDepth = 16,
+                            int32_t nChannelBoundary = 65535);
 
 // Gives the output samples of its own that equal those of the input, and the input's whole header.
 // E_INVALIDARG for an input without samples.

@@ -33,6 +33,9 @@ TEST(PixelBuffer, CreatingAgainKeepsMemoryOfTheSameSizeAndWritesTheHeader) {
     EXPECT_EQ(90, buffer.nWidth);
     EXPECT_EQ(65535, buffer.nChannelBoundary);
     EXPECT_EQ(4, buffer.nChannel);
+    buffer.pBuffer[7] = 1;
+    ASSERT_EQ(S_OK, CreatePixelBuffer(50, 100, 200, 16, 65535, buffer));  // as many bytes in other rows
+    EXPECT_EQ(0, buffer.pBuffer[7]);
 
     EXPECT_EQ(E_INVALIDARG, CreatePixelBuffer(0, 50, 400, 16, 65535, buffer));
     EXPECT_EQ(E_INVALIDARG, CreatePixelBuffer(101, 50, 400, 16, 65535, buffer));

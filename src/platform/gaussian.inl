@@ -1,28 +1,56 @@
 // Row maths of a Gaussian blur, the same along rows and across them.
 
-// Not inlined, because the blur would take three times as long.
-template <class Sample>
-[[gnu::noinline]] void AddPair(float* sums, const Sample* before, const Sample* after, float weight,
-                               int32_t count) {
-    for (int32_t i = 0; i < count; ++i) sums[i] += weight * static_cast<float>(before[i] + after[i]);
+// As wide as a register. Left to itself, the compiler keeps sums in memory or makes no vectors of them.
+constexpr int32_t kLanes = PIXORA_SIMD == 2 ? 8 : 4;
+using Floats [[gnu::vector_size(4 * kLanes)]] = float;
+using Ints [[gnu::vector_size(4 * kLanes)]] = int32_t;
+
+inline Floats LoadLanes(const float* samples) {
+    Floats lanes;
+    std::memcpy(&lanes, samples, sizeof lanes);
+    return lanes;
+}
+
+inline Ints LoadLanes(const uint16_t* samples) {
+#if PIXORA_SIMD == 2
+    return Ints(_mm256_cvtepu16_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i_u*>(samples))));
+#else
+    return Ints(_mm_unpacklo_epi16(_mm_loadu_si64(samples), _mm_setzero_si128()));
+#endif
 }
 
 // Weighs samples around each place: at(k) is the row of samples k steps away. `weights` holds one half of the
-// bell, its middle first. Each result goes through finish().
+// bell, its middle first. Each result goes through finish(); `out` is none of the rows.
+//
+// Taps go from the smallest weight to the largest one, which keeps rounding errors small.
 template <class Out, class At, class Finish>
 void WeighNeighbours(Out* out, int32_t samples, const float* weights, int32_t radius, At at, Finish finish) {
-    constexpr int32_t kBlock = 256;
-    for (int32_t first = 0; first < samples; first += kBlock) {
-        const int32_t count = std::min(kBlock, samples - first);
-        float sums[kBlock] = {};
-        // From the smallest weight to the largest one, which keeps rounding errors small.
+    constexpr int32_t kRun = 32;  // sums that stay in registers while all taps pass
+    if (samples < kRun) {
+        for (int32_t i = 0; i < samples; ++i) {
+            float sum = 0;
+            for (int32_t k = radius; k > 0; --k) sum += weights[k] * static_cast<float>(at(-k)[i] + at(k)[i]);
+            out[i] = finish(sum + weights[0] * static_cast<float>(at(0)[i]));
+        }
+        return;
+    }
+    for (int32_t next = 0; next < samples; next += kRun) {
+        const int32_t first = std::min(next, samples - kRun);  // the last run reaches back
+        Floats sums[kRun / kLanes] = {};
         for (int32_t k = radius; k > 0; --k) {
-            AddPair(sums, at(-k) + first, at(k) + first, weights[k], count);
+            const auto *before = at(-k) + first, *after = at(k) + first;
+            for (int32_t i = 0; i < kRun / kLanes; ++i) {
+                const auto pair = LoadLanes(before + i * kLanes) + LoadLanes(after + i * kLanes);
+                sums[i] += weights[k] * __builtin_convertvector(pair, Floats);
+            }
         }
-        const auto* middle = at(0) + first;
-        for (int32_t i = 0; i < count; ++i) {
-            out[first + i] = finish(sums[i] + weights[0] * static_cast<float>(middle[i]));
+        float results[kRun];
+        for (int32_t i = 0; i < kRun / kLanes; ++i) {
+            const Floats middle = __builtin_convertvector(LoadLanes(at(0) + first + i * kLanes), Floats);
+            const Floats sum = sums[i] + weights[0] * middle;
+            std::memcpy(results + i * kLanes, &sum, sizeof sum);
         }
+        for (int32_t i = 0; i < kRun; ++i) out[first + i] = finish(results[i]);
     }
 }
 

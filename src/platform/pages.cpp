@@ -2,9 +2,12 @@
 
 #include <sys/mman.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 
 namespace pixora::platform {
 namespace {
@@ -14,6 +17,64 @@ constexpr size_t kPage = 4096;
 std::atomic<size_t> s_nInUse{0};
 std::atomic<size_t> s_nPeak{0};
 std::atomic<int> s_nUntilFailure{-1};
+std::atomic<bool> s_bSpoilScratch{false};
+std::atomic<int> s_nKeepers{0};
+
+struct Mapping {
+    void* memory = nullptr;
+    size_t capacity = 0;
+};
+
+// Released mappings, the oldest first. It allocates nothing, since releasing must not fail.
+class KeptMappings {
+public:
+    // The newest one that wastes at most a quarter of the size; empty without one.
+    Mapping Take(size_t capacity) {
+        const std::lock_guard lock(m_lock);
+        for (size_t i = m_nCount; i-- > 0;) {
+            const size_t offered = m_mappings[i].capacity;
+            if (offered >= capacity && offered - capacity <= capacity / 4) return Remove(i);
+        }
+        return {};
+    }
+
+    void Keep(Mapping mapping) {
+        if (mapping.capacity > kMostBytes) return Unmap(mapping);
+        const std::lock_guard lock(m_lock);
+        while (m_nCount == m_mappings.size() || m_nBytes + mapping.capacity > kMostBytes) Unmap(Remove(0));
+        m_mappings[m_nCount++] = mapping;
+        m_nBytes += mapping.capacity;
+    }
+
+    void Drop() {
+        const std::lock_guard lock(m_lock);
+        while (m_nCount > 0) Unmap(Remove(m_nCount - 1));
+    }
+
+    size_t Bytes() {
+        const std::lock_guard lock(m_lock);
+        return m_nBytes;
+    }
+
+private:
+    static constexpr size_t kMostBytes = size_t{256} << 20;
+
+    static void Unmap(Mapping mapping) { munmap(mapping.memory, mapping.capacity); }
+
+    Mapping Remove(size_t index) {
+        const Mapping mapping = m_mappings[index];
+        std::shift_left(m_mappings.begin() + index, m_mappings.begin() + m_nCount--, 1);
+        m_nBytes -= mapping.capacity;
+        return mapping;
+    }
+
+    std::mutex m_lock;
+    std::array<Mapping, 512> m_mappings;
+    size_t m_nCount = 0;
+    size_t m_nBytes = 0;
+};
+
+constinit KeptMappings s_kept;
 
 bool MustFail() {
     if (s_nUntilFailure.load(std::memory_order_relaxed) < 0) return false;
@@ -30,16 +91,16 @@ void CountUse(size_t bytes) {
 #ifdef __SANITIZE_ADDRESS__
 
 // The sanitizer watches only the heap, and sees an overrun only behind the exact size.
-void* Take(size_t bytes) {
-    constexpr size_t kLargest = size_t{1}
-                                << 36;  // where a mapping would be refused, the sanitizer ends the process
+Mapping Take(size_t bytes, bool /*zeros*/) {
+    // Where a mapping would be refused, the sanitizer ends the process.
+    constexpr size_t kLargest = size_t{1} << 36;
     void* memory = nullptr;
-    if (bytes > kLargest || posix_memalign(&memory, kPage, bytes) != 0) return nullptr;
-    return std::memset(memory, 0, bytes);
+    if (bytes > kLargest || posix_memalign(&memory, kPage, bytes) != 0) return {};
+    return {std::memset(memory, 0, bytes), bytes};
 }
 
-void GiveBack(void* memory, size_t) {
-    std::free(memory);
+void GiveBack(Mapping mapping) {
+    std::free(mapping.memory);
 }
 
 #else
@@ -64,35 +125,57 @@ void* MapHuge(size_t bytes) {
     return memory + head;
 }
 
-void* Take(size_t bytes) {
-    const size_t rounded = (bytes + kPage - 1) / kPage * kPage;
-    return rounded < kHugePage ? Map(rounded) : MapHuge(rounded);
+Mapping Take(size_t bytes, bool zeros) {
+    const size_t capacity = (bytes + kPage - 1) / kPage * kPage;
+    const bool huge = capacity >= kHugePage;
+    // The system clears huge pages as fast as we could, and only those that are touched.
+    if (const Mapping kept = zeros && huge ? Mapping{} : s_kept.Take(capacity); kept.memory) {
+        if (zeros) std::memset(kept.memory, 0, bytes);
+        return kept;
+    }
+    const auto map = huge ? MapHuge : Map;
+    if (void* memory = map(capacity)) return {memory, capacity};
+    s_kept.Drop();
+    return {map(capacity), capacity};
 }
 
-void GiveBack(void* memory, size_t bytes) {
-    munmap(memory, bytes);
+void GiveBack(Mapping mapping) {
+    s_kept.Keep(mapping);
 }
 
 #endif
 
 }  // namespace
 
-Pages::Pages(size_t bytes) {
+Pages::Pages(size_t bytes, Contents contents) {
     if (bytes == 0 || bytes > SIZE_MAX - kPage || MustFail()) return;
-    m_pMemory = Take(bytes);
-    if (!m_pMemory) return;
+    const Mapping mapping = Take(bytes, contents == Contents::Zeros);
+    if (!mapping.memory) return;
+    if (contents == Contents::Any && s_bSpoilScratch) std::memset(mapping.memory, 0xCD, bytes);
+    m_pMemory = mapping.memory;
+    m_nCapacity = mapping.capacity;
     m_nBytes = bytes;
     CountUse(m_nBytes);
 }
 
 void Pages::Release() {
     if (!m_pMemory) return;
-    GiveBack(m_pMemory, m_nBytes);
+    GiveBack({m_pMemory, m_nCapacity});
     s_nInUse.fetch_sub(m_nBytes, std::memory_order_relaxed);
     m_pMemory = nullptr;
     m_nBytes = 0;
 }
 
+PageKeeper::PageKeeper() {
+    ++s_nKeepers;
+}
+PageKeeper::~PageKeeper() {
+    if (--s_nKeepers == 0) s_kept.Drop();
+}
+
+size_t KeptPages() {
+    return s_kept.Bytes();
+}
 size_t PagesInUse() {
     return s_nInUse.load(std::memory_order_relaxed);
 }
@@ -102,8 +185,11 @@ size_t PeakPages() {
 void ResetPeakPages() {
     s_nPeak.store(PagesInUse(), std::memory_order_relaxed);
 }
-void FailPagesAfter(int successes) {
-    s_nUntilFailure.store(successes);
+bool FailPagesAfter(int successes) {
+    return s_nUntilFailure.exchange(successes) >= 0;
+}
+void SpoilScratchPages() {
+    s_bSpoilScratch = true;
 }
 
 }  // namespace pixora::platform

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <vector>
 
 namespace pixora::platform {
 namespace {
@@ -23,6 +24,50 @@ TEST(Pages, AreAlignedZeroAndCounted) {
         EXPECT_EQ(first, moved.Data<uint8_t>());
     }
     EXPECT_EQ(before, PagesInUse());
+}
+
+#ifndef __SANITIZE_ADDRESS__
+constexpr size_t kMB = size_t{1} << 20;
+
+TEST(Pages, AreKeptForARequestOfNearlyTheirSize) {
+    PageKeeper{};
+    const size_t used = PagesInUse();
+    Pages older = Pages::Scratch(5 * kMB), newer = Pages::Scratch(5 * kMB);
+    const void* const memory = newer.Data();
+    older = {};
+    newer = {};
+    EXPECT_EQ(10 * kMB, KeptPages());
+    EXPECT_EQ(used, PagesInUse());
+
+    const Pages others[] = {Pages::Scratch(5 * kMB + 1), Pages::Scratch(4 * kMB - 4096), Pages(5 * kMB)};
+    FailPagesAfter(0);
+    EXPECT_FALSE(Pages::Scratch(5 * kMB));
+    EXPECT_EQ(10 * kMB, KeptPages());
+    EXPECT_EQ(memory, Pages::Scratch(4 * kMB).Data());
+    EXPECT_EQ(memory, Pages::Scratch(5 * kMB).Data());
+
+    EXPECT_FALSE(Pages(SIZE_MAX / 2));
+    EXPECT_EQ(0u, KeptPages());
+}
+
+TEST(Pages, AreKeptUpToALimitAndTheOldestGoFirst) {
+    PageKeeper{};
+    for (const size_t megabytes : {100, 120, 50, 300}) Pages{megabytes * kMB};
+    EXPECT_EQ(170 * kMB, KeptPages());
+    std::vector<Pages> small(3000);
+    for (Pages& pages : small) pages = Pages(1);
+    small.clear();
+    EXPECT_LT(KeptPages(), 3000u * 4096);
+}
+#endif
+
+TEST(Pages, AreZeroAgainAfterScratchWhichTestsSpoil) {
+    constexpr ptrdiff_t kBytes = 10'000;
+    const auto zeros = [](const Pages& pages) {
+        return std::count(pages.Data<uint8_t>(), pages.Data<uint8_t>() + kBytes, 0);
+    };
+    EXPECT_EQ(0, zeros(Pages::Scratch(kBytes)));
+    EXPECT_EQ(kBytes, zeros(Pages(kBytes)));
 }
 
 TEST(Pages, AreEmptyWhenRefused) {

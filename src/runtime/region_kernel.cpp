@@ -1,5 +1,7 @@
 #include "runtime/region_kernel.h"
 
+#include <algorithm>
+
 #include "runtime/check.h"
 #include "runtime/guarded.h"
 #include "runtime/thread_pool_holder.h"
@@ -25,6 +27,18 @@ std::shared_ptr<CThreadPool> UsablePool() {
     return pool && pool->IsEnabled() ? pool : nullptr;
 }
 
+int64_t PixelsOf(const MVRECT& rect) {
+    return int64_t{rect.Width()} * rect.Height();
+}
+
+// Bands of columns stay wide, because narrow ones waste the cache lines at their sides.
+int32_t UsualPartCount(const MVRECT& region, Split split, int32_t workers) {
+    constexpr int64_t kPixelsOfPart = 32768;
+    if (workers == 1 || split != Split::Rows) return workers;
+    const int64_t parts = std::min<int64_t>(PixelsOf(region) / kPixelsOfPart, region.Height());
+    return std::max(workers, static_cast<int32_t>(parts));
+}
+
 }  // namespace
 
 MVRECT SplitRows(const MVRECT& region, int32_t index, int32_t count) {
@@ -43,6 +57,11 @@ MVRECT SplitColumns4(const MVRECT& region, int32_t index, int32_t count) {
 }
 
 int32_t RegionPartCount() {
+    const int32_t workers = RegionWorkerCount();
+    return workers == 1 ? 1 : 4 * workers;
+}
+
+int32_t RegionWorkerCount() {
     const auto pool = UsablePool();
     return pool ? pool->WorkerCount() : 1;
 }
@@ -51,7 +70,8 @@ HRESULT detail::RunRegion(const MVRECT& source, const MVRECT& destination, Split
                           PartCall call) {
     if (source.IsEmpty() || destination.IsEmpty()) return S_OK;
     const auto pool = UsablePool();
-    const int32_t count = parts > 0 ? parts : pool ? pool->WorkerCount() : 1;
+    const MVRECT& larger = PixelsOf(source) > PixelsOf(destination) ? source : destination;
+    const int32_t count = parts > 0 ? parts : UsualPartCount(larger, split, pool ? pool->WorkerCount() : 1);
     const auto cut = split == Split::Rows ? SplitRows : SplitColumns4;
     const auto run = [&](int32_t index) -> HRESULT {
         const RegionPart part{cut(source, index, count), cut(destination, index, count), index, count};

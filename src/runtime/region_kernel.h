@@ -47,13 +47,16 @@ struct RegionPart {
 struct Region {
     std::optional<MVRECT> source;       // the whole source buffer
     std::optional<MVRECT> destination;  // the whole destination buffer
-    int32_t parts = 0;                  // as many as RegionPartCount() says
+    int32_t parts = 0;                  // one for about 32,768 pixels; at least one a worker
     std::optional<Split> split;         // that of the kernel
 };
 
-// The number of parts a run on this thread would make now. Kernels that gather values allocate one slot for
-// each and hand the number to the run.
+// How many parts to ask for when each needs memory or a slot of its own. There are four a worker, since the
+// pool hands them out as workers come free, and with one each all would wait for the slowest.
 int32_t RegionPartCount();
+
+// One a worker, for parts that are costly to begin, as those of a wide sliding window are.
+int32_t RegionWorkerCount();
 
 namespace detail {
 

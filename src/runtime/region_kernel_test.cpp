@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <new>
+#include <tuple>
 #include <vector>
 
 #include "runtime/copy_plane.h"
@@ -102,6 +104,25 @@ TEST(RegionKernel, MakesTheAskedNumberOfPartsAndSkipsEmptyRegions) {
     EXPECT_EQ((std::vector<int32_t>{2, 2, 1, 1, 1}), rows);
     EXPECT_EQ(S_OK, Kernel::Run(plane, plane, slots, {.source = MVRECT{4, 0, 4, 9}, .parts = 5}));
     EXPECT_EQ((std::vector<int32_t>{2, 2, 1, 1, 1}), rows);
+}
+
+TEST(RegionKernel, CutsRowsFinelyButNeverFinerThanARow) {
+    const testing::SwitchesRestored restored;
+    testing::UseWorkers(2);
+    if (RegionWorkerCount() < 2) GTEST_SKIP() << "one processor";
+    EXPECT_EQ(8, RegionPartCount());
+    const std::tuple<MVRECT, Split, int32_t> cases[] = {
+        {{0, 0, 1024, 320}, Split::Rows, 10},
+        {{0, 0, 10, 10}, Split::Rows, 2},
+        {{0, 0, 100'000, 5}, Split::Rows, 5},
+        {{0, 0, 1024, 320}, Split::Columns4, 2},
+    };
+    for (const auto& [region, split, expected] : cases) {
+        std::atomic<int32_t> calls = 0;
+        const auto count = [&](const RegionPart&) { return ++calls, S_OK; };
+        EXPECT_EQ(S_OK, detail::RunRegion(region, region, split, 0, detail::PartCall(count)));
+        EXPECT_EQ(expected, calls) << region.Width() << " x " << region.Height();
+    }
 }
 
 HRESULT OutOfMemory(const RegionPart&, Plane<const int>, Plane<int>, const int&) {

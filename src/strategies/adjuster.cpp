@@ -29,24 +29,24 @@ bool Covers(const PixelBuffer& buffer, const PixelBuffer& other) {
 }  // namespace
 
 CBasicAdjuster::CBasicAdjuster(int32_t curveType, int32_t mappingType)
-    : m_ownTable(kOwnEntries * sizeof(uint32_t)) {
-    m_pnMappingTable = m_ownTable.Data<uint32_t>();
-    if (m_pnMappingTable) m_nTableSize = kOwnEntries;
-    ResetMappingTable();
-    SetMappingStrategy(mappingType);
-    SetCurveStrategy(curveType);
+    : m_ownTable(platform::Pages::Scratch(kOwnEntries * sizeof(uint32_t))) {
+    if (!m_ownTable) throw std::bad_alloc();
+    m_fnInit(m_ownTable.Data<uint32_t>(), kOwnEntries, curveType, mappingType);
 }
 
-CBasicAdjuster::CBasicAdjuster(uint32_t* pnTable, int32_t nEntries, int32_t curveType, int32_t mappingType)
-    : m_nBoundary(0) {
+CBasicAdjuster::CBasicAdjuster(uint32_t* pnTable, int32_t nEntries, int32_t curveType, int32_t mappingType) {
+    m_fnInit(pnTable, nEntries, curveType, mappingType);
+}
+
+void CBasicAdjuster::m_fnInit(uint32_t* pnTable, int32_t nEntries, int32_t curveType, int32_t mappingType) {
     if (pnTable && nEntries >= 1) {
         m_pnMappingTable = pnTable;
         m_nTableSize = nEntries;
         m_nBoundary = nEntries - 1;
         ResetMappingTable();
     }
-    SetMappingStrategy(mappingType);
-    SetCurveStrategy(curveType);
+    if (FAILED(SetMappingStrategy(mappingType)) || FAILED(SetCurveStrategy(curveType)))
+        throw std::bad_alloc();
 }
 
 HRESULT CBasicAdjuster::SetCurveStrategy(int32_t type) {
@@ -153,7 +153,7 @@ HRESULT CBasicAdjuster::AddAdjuster(const CBasicAdjuster* pAdjuster, bool bCompo
 HRESULT CBasicAdjuster::GetTransposeTable() {
     CHECK_PTR(m_pnMappingTable);
     const auto table = Table();
-    const platform::Pages pnTransposeTable(table.size_bytes());
+    const auto pnTransposeTable = platform::Pages::Scratch(table.size_bytes());
     CHECK_ALLOC(pnTransposeTable);
     const std::span inverse(pnTransposeTable.Data<uint32_t>(), table.size());
     const uint32_t empty = m_nBoundary;
@@ -181,7 +181,10 @@ CMappingStrategy* CBasicAdjuster::GetMappingStrategy() {
 
 HRESULT CBasicAdjuster::GetRuleTable(RuleTable& table) const {
     CHECK_PTR(m_pMappingStrategy);
-    return m_pMappingStrategy->GetRuleTable(table);
+    const RuleTable* pTable = nullptr;
+    CHECK_HR(m_pMappingStrategy->GetRuleTable(pTable));
+    table = *pTable;
+    return S_OK;
 }
 
 HRESULT CBasicAdjuster::m_fnCheckApply(const PixelBuffer& pixelBufferSrc,

@@ -18,7 +18,7 @@ namespace pixora {
 
 // Draw the table with one of the SetCurve... functions or merge it from other adjusters, then call
 // UpdateMappingStrategy once, then apply. Any number of threads may apply at the same time; nothing else may
-// overlap. Without memory for its table an adjuster answers a failure to everything.
+// overlap. There is no half-made adjuster: without memory the constructors throw std::bad_alloc.
 class CBasicAdjuster {
 public:
     // An identity table for samples from 0 to 65535, with strategies of CurveStrategyType and
@@ -87,7 +87,7 @@ public:
     void UpdateMappingStrategy();
     CMappingStrategy* GetMappingStrategy();  // does the same, then answers the strategy
 
-    // The table as it was handed over, for kernels that map pixels themselves (mapping_rules.h).
+    // A copy of the table as it was handed over, for kernels that map pixels themselves (mapping_rules.h).
     HRESULT GetRuleTable(RuleTable& table) const;
 
     // Maps the source into the destination, which may be the same pixels and must not be smaller.
@@ -99,11 +99,12 @@ protected:
     using Form = HRESULT (CMappingStrategy::*)(CMappingStrategy::Source, CMappingStrategy::Destination) const;
     HRESULT m_fnApply(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst, Form form) const;
 
-    int32_t m_nBoundary = 65535;
+    int32_t m_nBoundary = 0;
     uint32_t* m_pnMappingTable = nullptr;
     std::unique_ptr<CMappingStrategy> m_pMappingStrategy;
 
 private:
+    void m_fnInit(uint32_t* pnTable, int32_t nEntries, int32_t curveType, int32_t mappingType);
     size_t m_fnUsedEntries() const { return m_pnMappingTable ? size_t{1} + m_nBoundary : 0; }
 
     platform::Pages m_ownTable;  // empty over a caller's table

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "runtime/kernel_testing.h"
+#include "runtime/memory_testing.h"
 
 namespace pixora {
 namespace {
@@ -131,24 +132,14 @@ TEST(Adjuster, RefusesBadArguments) {
     EXPECT_EQ(kIdentity, TableOf(adjuster));
 }
 
-TEST(Adjuster, FailsWithoutMemory) {
-    const int32_t pivots[] = {0, kBoundary};
-    uint16_t pixel[4] = {1, 2, 3, 4};
-    const PixelBuffer buffer{.pBuffer = pixel, .nWidth = 1, .nHeight = 1, .nStride = 4};
-
-    platform::FailPagesAfter(0);
-    CBasicAdjuster empty(LAGRANGE_STRATEGY);
-    empty.UpdateMappingStrategy();
-    EXPECT_EQ(E_POINTER, empty.ResetMappingTable());
-    EXPECT_EQ(E_POINTER, empty.SetCurvePoints(pivots, pivots));
-    EXPECT_EQ(E_POINTER, empty.SetMappingTable(kIdentity.data(), kBoundary));
-    EXPECT_EQ(E_POINTER, empty.SetIdentityRange(0, 1));
-    EXPECT_EQ(E_POINTER, empty.GetTransposeTable());
-    EXPECT_EQ(E_POINTER, empty.ApplyMapping(buffer, buffer));
+TEST(Adjuster, IsWholeOrNotAtAllWithoutMemory) {
+    testing::RefuseEachAllocation([](testing::Refusal& refusal) {
+        std::optional<CBasicAdjuster> made;
+        if (FAILED(refusal.During([&] { return made.emplace(BEZIER_STRATEGY), S_OK; }))) return;
+        EXPECT_FALSE(refusal.Happened());
+    });
 
     CBasicAdjuster adjuster;
-    EXPECT_EQ(E_POINTER, adjuster.AddAdjuster(&empty, true));
-    EXPECT_EQ(E_POINTER, empty.AddAdjuster(&adjuster, false));
     platform::FailPagesAfter(0);
     EXPECT_EQ(E_OUTOFMEMORY, adjuster.GetTransposeTable());
     EXPECT_EQ(kIdentity, TableOf(adjuster));

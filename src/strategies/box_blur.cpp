@@ -143,7 +143,7 @@ HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHei
         .sums = sums,
         .zeros = zeros,
     };
-    const int32_t parts = RegionPartCount();
+    const int32_t parts = RegionWorkerCount();
     HRESULT hr = PrepareSums<Kind>(run, sums, parts);
     if (SUCCEEDED(hr)) {
         using Kernel = RegionKernel<Kind::kSplit, INSTRUCTION_SETS(BoxMean<Kind>)>;

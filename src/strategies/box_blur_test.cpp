@@ -160,7 +160,7 @@ TEST(BoxBlur, TransparentPixelsGiveNoColour) {
 // True for the pixels that lie in whole groups, counted from where a part of the run reaches windows that
 // lose a column for each one they gain.
 bool InWholeGroup(int32_t x, int32_t width, int32_t r, int32_t group) {
-    const int32_t parts = RegionPartCount();
+    const int32_t parts = RegionWorkerCount();
     for (int32_t i = 0; i < parts; ++i) {
         const MVRECT part = SplitColumns4({0, 0, width, 1}, i, parts);
         if (x < part.left || x >= part.right) continue;

@@ -1,7 +1,10 @@
 #include "strategies/gaussian_blur.h"
 
+#include <immintrin.h>
+
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <vector>
 
 #include "platform/pages.h"
@@ -70,13 +73,13 @@ HRESULT Blur(const uint16_t* pInput, Sample* pOutput, int32_t nWidth, int32_t nH
         radius = 0;
     }
     const std::vector<double> bell = HalfBell(radius, sigma);
-    const int32_t parts = RegionPartCount();
 
     // Radius 0 copies; the integer weights would round there.
     if (arithmetic == Arithmetic::Float || radius == 0) {
+        const int32_t parts = RegionPartCount();
         GaussianRun<float, float> run{radius, {bell.begin(), bell.end()}};
         run.samples = size_t{2} * radius + std::min(nWidth, kStrip);
-        run.memory = platform::Pages(run.samples * parts * sizeof(float));
+        run.memory = platform::Pages::Scratch(run.samples * parts * sizeof(float));
         CHECK_ALLOC(run.memory);
         using Kernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(BlurInFloat<Sample>)>;
         return Kernel::Run(source, destination, run, {.parts = parts});
@@ -92,8 +95,9 @@ HRESULT Blur(const uint16_t* pInput, Sample* pOutput, int32_t nWidth, int32_t nH
         DbgLog(" CGaussianBlurStrategy : BlurARGB Gaussian sum error location 1 \n");
         return E_FAIL;
     }
+    const int32_t parts = RegionWorkerCount();  // each begins by filling its ring of rows
     run.samples = (size_t{2} * radius + 1) * nWidth;
-    run.memory = platform::Pages(run.samples * parts * sizeof(uint16_t));
+    run.memory = platform::Pages::Scratch(run.samples * parts * sizeof(uint16_t));
     if (!run.memory) {
         DbgLog("CGaussianBlurStrategy : BlurARGB pTmpBuffer or pTmpBufferIdx memory error \n");
         return E_OUTOFMEMORY;

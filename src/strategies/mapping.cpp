@@ -22,23 +22,23 @@ using Destination = CMappingStrategy::Destination;
 
 HRESULT ApplyToSamples(const CMappingStrategy& strategy, Source source, Destination destination,
                        size_t channels) {
-    RuleTable table;
-    const HRESULT hr = strategy.GetRuleTable(table);
+    const RuleTable* pTable = nullptr;
+    const HRESULT hr = strategy.GetRuleTable(pTable);
     if (FAILED(hr)) return hr;
-    const uint16_t* const tables[] = {table.entry, table.entry, table.entry};
+    const uint16_t* const tables[] = {pTable->entry, pTable->entry, pTable->entry};
     return MapChannels(source, destination, std::span(tables, channels));
 }
 
 HRESULT ApplyWithWeight(const CMappingStrategy& strategy, Source source, Destination destination,
                         int32_t channels, const double* dWeight) {
     CHECK_PTR(dWeight);
-    RuleTable table;
-    HRESULT hr = strategy.GetRuleTable(table);
+    const RuleTable* pTable = nullptr;
+    HRESULT hr = strategy.GetRuleTable(pTable);
     channels = std::min({channels, source.step, destination.step});
     for (int32_t c = 0; c < channels && !FAILED(hr); ++c, ++source.first, ++destination.first) {
         uint16_t weighted[65536];
         for (int32_t i = 0; i < 65536; ++i) {
-            const double way = std::trunc((table.entry[i] - i) * dWeight[c] + 0.5);
+            const double way = std::trunc((pTable->entry[i] - i) * dWeight[c] + 0.5);
             weighted[i] = SaturatingCast<uint16_t>(i + way);
         }
         const uint16_t* const tables[] = {weighted};
@@ -49,10 +49,10 @@ HRESULT ApplyWithWeight(const CMappingStrategy& strategy, Source source, Destina
 
 template <auto kRule>
 HRESULT ApplyToPixels(const CMappingStrategy& strategy, Source source, Destination destination) {
-    RuleTable table;
-    const HRESULT hr = strategy.GetRuleTable(table);
+    const RuleTable* pTable = nullptr;
+    const HRESULT hr = strategy.GetRuleTable(pTable);
     if (FAILED(hr)) return hr;
-    return RegionKernel<Split::Rows, INSTRUCTION_SETS(MapPixels<kRule>)>::Run(source, destination, table);
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(MapPixels<kRule>)>::Run(source, destination, *pTable);
 }
 
 }  // namespace
@@ -63,27 +63,23 @@ HRESULT MapChannels(Plane<const uint16_t> source, Plane<uint16_t> destination,
 }
 
 void CMappingStrategy::SetMappingTable(const uint32_t* pnTable, int32_t nTableSize, int32_t nBoundary) {
-    m_pnMappingTable = pnTable;
-    CHECK_PTR_VOID(m_pnMappingTable);
-    m_nTableSize = nTableSize;
-    m_nMaxValue = nBoundary;
-    const uint32_t* end = pnTable + nBoundary + 1;
-    const uint32_t* white = std::find(pnTable, end, static_cast<uint32_t>(nBoundary));
-    m_nWhiteClipIndex = std::min(static_cast<int32_t>(white - pnTable), nBoundary);
-    m_nBlackClipIndex = nBoundary;
-    while (m_nBlackClipIndex > 0 && pnTable[m_nBlackClipIndex] != 0) --m_nBlackClipIndex;
+    m_bHasTable = pnTable != nullptr;
+    CHECK_PTR_VOID(pnTable);
+    const int32_t size = std::min(nTableSize, 65536);
+    for (int32_t i = 0; i < size; ++i) m_table.entry[i] = static_cast<uint16_t>(pnTable[i]);
+    std::fill(m_table.entry + size, std::end(m_table.entry), m_table.entry[size - 1]);
+    m_table.nBoundary = nBoundary;
+    const uint32_t* white = std::find(pnTable, pnTable + nBoundary, static_cast<uint32_t>(nBoundary));
+    m_table.nWhiteClipIndex = static_cast<int32_t>(white - pnTable);
+    int32_t black = nBoundary;
+    while (black > 0 && pnTable[black] != 0) --black;
+    m_table.nBlackClipIndex = black;
 }
 
-HRESULT CMappingStrategy::GetRuleTable(RuleTable& table) const {
-    CHECK_PTR(m_pnMappingTable);
-    if (m_nMaxValue < 1) return E_FAIL;
-    const int32_t size = std::min(m_nTableSize, 65536);
-    for (int32_t i = 0; i < size; ++i) table.entry[i] = static_cast<uint16_t>(m_pnMappingTable[i]);
-    std::fill(table.entry + size, std::end(table.entry), table.entry[size - 1]);
-    table.nBoundary = m_nMaxValue;
-    table.nWhiteClipIndex = m_nWhiteClipIndex;
-    table.nBlackClipIndex = m_nBlackClipIndex;
-    return S_OK;
+HRESULT CMappingStrategy::GetRuleTable(const RuleTable*& pTable) const {
+    pTable = m_bHasTable ? &m_table : nullptr;
+    CHECK_PTR(pTable);
+    return m_table.nBoundary < 1 ? E_FAIL : S_OK;
 }
 
 HRESULT COneChannelMappingStrategy::ApplyMapping(Source source, Destination destination) const {

@@ -27,10 +27,9 @@ HRESULT MapChannels(Plane<const uint16_t> source, Plane<uint16_t> destination,
 
 struct DetailLevels;
 
-// Looks at an adjuster's table and lays it onto 16-bit pixels in blue, green, red order; a fourth sample
-// stays as it is. Source and destination have one size and may be the same pixels. Each apply reads the table
-// once, at its start. All answer E_POINTER while the strategy has no table. Any number of threads may apply
-// at once.
+// Takes an adjuster's table and lays it onto 16-bit pixels in blue, green, red order; a fourth sample
+// stays as it is. Source and destination have one size and may be the same pixels. All answer E_POINTER while
+// the strategy has no table. Any number of threads may apply at once.
 class CMappingStrategy {
 public:
     using Source = Plane<const uint16_t>;
@@ -41,11 +40,11 @@ public:
     // Once, before anything else.
     virtual HRESULT InitMappingStrategy() { return S_OK; }
 
-    // The table stays the caller's. Its clip points are found now, so call this again after changing it.
+    // Copies the table as the rules read it, so call this again after changing it.
     void SetMappingTable(const uint32_t* pnTable, int32_t nTableSize, int32_t nBoundary);
 
     // For kernels that map pixels themselves, with the functions of mapping_rules.h.
-    HRESULT GetRuleTable(RuleTable& table) const;
+    HRESULT GetRuleTable(const RuleTable*& pTable) const;
 
     virtual HRESULT ApplyMapping(Source source, Destination destination) const = 0;
 
@@ -71,11 +70,8 @@ public:
     }
 
 private:
-    const uint32_t* m_pnMappingTable = nullptr;
-    int32_t m_nTableSize = 0;
-    int32_t m_nMaxValue = 65535;
-    int32_t m_nWhiteClipIndex = 0;
-    int32_t m_nBlackClipIndex = 0;
+    bool m_bHasTable = false;
+    RuleTable m_table;
 };
 
 // Maps the first sample of each pixel.

@@ -60,11 +60,11 @@ HRESULT MapColours(const RegionPart& part, Plane<const uint16_t> source, Plane<u
 template <PixelRule kRule>
 HRESULT Apply(const CMappingStrategy& strategy, CMappingStrategy::Source source,
               CMappingStrategy::Destination destination) {
-    RuleTable table;
-    const HRESULT hr = strategy.GetRuleTable(table);
+    const RuleTable* pTable = nullptr;
+    const HRESULT hr = strategy.GetRuleTable(pTable);
     if (FAILED(hr)) return hr;
     using Functions = InstructionSets<&MapColours<kRule>, &MapColours<kRule>, &MapColours<kRule>>;
-    return RegionKernel<Split::Rows, Functions>::Run(source, destination, table);
+    return RegionKernel<Split::Rows, Functions>::Run(source, destination, *pTable);
 }
 
 }  // namespace

@@ -110,10 +110,10 @@ HRESULT CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(Source source,
                                                                   Source gradient, double dWeight) const {
     CHECK_PTR(m_pnSatMappingTable);
     CHECK_PTR(m_pnSatWeightingTable);
-    RuleTable table;
-    const HRESULT hr = GetRuleTable(table);
+    const RuleTable* pTable = nullptr;
+    const HRESULT hr = GetRuleTable(pTable);
     if (FAILED(hr)) return hr;
-    const WeightMapping mapping{.table = table,
+    const WeightMapping mapping{.table = *pTable,
                                 .gradient = gradient,
                                 .dWeight = dWeight,
                                 .powers = Powers(),
@@ -125,20 +125,20 @@ HRESULT CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(Source source,
 
 HRESULT CRGBDetailMappingStrategy::ApplyMappingDetailFnv(Source source, Destination destination,
                                                          Source gradient, const DetailLevels& levels) const {
-    RuleTable table;
-    const HRESULT hr = GetRuleTable(table);
+    const RuleTable* pTable = nullptr;
+    const HRESULT hr = GetRuleTable(pTable);
     if (FAILED(hr)) return hr;
 
-    const int32_t boundary = table.nBoundary;
+    const int32_t boundary = pTable->nBoundary;
     const double range = levels.dHigh - levels.dLow;
     int32_t dark = 0;
     if (range > 0) {
         const double share = std::max(levels.dMean * 0.8 - levels.dLow, 0.0) / range;
         dark = std::min(SaturatingCast<int32_t>(share * boundary + 0.5), boundary);
     }
-    const int32_t base = table.entry[dark];
-    const int32_t rise = table.entry[boundary] - base;
-    const LevelsMapping mapping{.table = table,
+    const int32_t base = pTable->entry[dark];
+    const int32_t rise = pTable->entry[boundary] - base;
+    const LevelsMapping mapping{.table = *pTable,
                                 .gradient = gradient,
                                 .levels = levels,
                                 .dScale = range > 0 ? boundary / range : 0,

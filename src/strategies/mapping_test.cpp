@@ -229,16 +229,17 @@ TEST(Mapping, WritesNothingWhenRefused) {
     EXPECT_TRUE(picture == original);
 }
 
-TEST(Mapping, TableChangesCountAtOnceButClipPointsWithTheNextUpdate) {
+TEST(Mapping, TableChangesCountFromTheNextUpdate) {
     CRGBColorAdjuster adjuster;
     SetTable(adjuster, kIdentity);
     ASSERT_EQ(S_OK, adjuster.SetMappingTable(kSteep.data(), kBoundary));
     RuleTable table;
     ASSERT_EQ(S_OK, adjuster.GetRuleTable(table));
-    EXPECT_EQ(kSteep[30000], table.entry[30000]);
+    EXPECT_EQ(30000, table.entry[30000]);
     EXPECT_EQ(std::pair(65535, 0), std::pair(table.nWhiteClipIndex, table.nBlackClipIndex));
     adjuster.UpdateMappingStrategy();
     ASSERT_EQ(S_OK, adjuster.GetRuleTable(table));
+    EXPECT_EQ(kSteep[30000], table.entry[30000]);
     EXPECT_EQ(std::pair(41845, 20000), std::pair(table.nWhiteClipIndex, table.nBlackClipIndex));
 }
 
@@ -276,6 +277,30 @@ TEST(Mapping, ColourModelsKeepTheirOtherComponents) {
     }
 }
 
+TEST(Mapping, ColourModelsSendTheirComponentThroughTheTable) {
+    struct Case {
+        int32_t strategy;
+        std::array<uint16_t, 3> in, out;
+    };
+    // Half the lightness or value of a dark colour is half of each sample. L* 50 is 46.63 % in sRGB.
+    const Case cases[] = {
+        {HSL_STRATEGY, {10000, 20000, 30000}, {5000, 10000, 15000}},
+        {HSV_STRATEGY, {20000, 40000, 60000}, {10000, 20000, 30000}},
+        {LAB_STRATEGY, {65535, 65535, 65535}, {30560, 30560, 30560}},
+    };
+    for (const Case& c : cases) {
+        CBasicAdjuster adjuster(0, c.strategy);
+        for (uint32_t& entry : adjuster.Table()) entry /= 2;
+        adjuster.UpdateMappingStrategy();
+        GuardedPlane<uint16_t> pixel(1, 1);
+        std::ranges::copy(c.in, &pixel.At(0, 0));
+        const PixelBuffer buffer = BufferOf(pixel.View());
+        ASSERT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
+        for (int32_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(c.out[i], pixel.At(0, 0, i), 20) << "strategy " << c.strategy;
+    }
+}
+
 TEST(Mapping, BrighterLightnessLeavesNearWhiteBright) {
     CBasicAdjuster adjuster(0, LAB_STRATEGY);
     SetTable(adjuster, kBrighter);
@@ -300,6 +325,7 @@ TEST(Mapping, NoSaturationIsGrey) {
     EXPECT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
     EXPECT_EQ((std::vector<uint16_t>{110, 110, 110, 7}), std::vector(pixel, pixel + 4));
     adjuster.ResetMappingTable();
+    adjuster.UpdateMappingStrategy();
     pixel[0] = 20, pixel[1] = 200, pixel[2] = 90;
     EXPECT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
     EXPECT_EQ((std::vector<uint16_t>{20, 200, 90, 7}), std::vector(pixel, pixel + 4));

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/pages.h"
+#include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/region_kernel.h"
 
@@ -28,7 +29,7 @@ struct Disc {
         : radius(r),
           levels(std::bit_width(static_cast<uint32_t>(2 * r + 1))),
           samples(size_t{2} * r + std::min(columns, kStrip)),
-          memory(samples * levels * parts) {
+          memory(platform::Pages::Scratch(samples * levels * parts)) {
         for (int32_t d = 0; d <= r; ++d) {
             halfWidths.push_back(static_cast<int32_t>(std::sqrt(double{1} * (r - d) * (r + d))));
         }
@@ -64,27 +65,26 @@ HRESULT CMaskMorphStrategy::Morph(const uint8_t* pInput, uint8_t* pOutput, int32
     // A disc that covers the whole plane from each of its corners changes nothing more when it grows.
     const int64_t covering = int64_t{nImgWidth} + nImgHeight;
     const auto radius = static_cast<int32_t>(std::min(std::abs(int64_t{nRadius}), covering));
-    const int32_t parts = RegionPartCount();
+    const int32_t parts = RegionWorkerCount();  // each begins a radius above its rows
     const Disc disc(radius, nImgWidth, parts);
-    if (!disc.memory) return E_FAIL;
+    CHECK_ALLOC(disc.memory);
 
     platform::Pages copy;
     if (pInput == pOutput) {
-        copy = platform::Pages(static_cast<size_t>(nImgWidth) * nImgHeight);
-        if (!copy) return E_FAIL;
+        copy = platform::Pages::Scratch(static_cast<size_t>(nImgWidth) * nImgHeight);
+        CHECK_ALLOC(copy);
         const Plane<uint8_t> before{copy.Data<uint8_t>(), nImgWidth, nImgHeight,
                                     static_cast<size_t>(nImgWidth)};
-        if (FAILED(CopyPlane(source, before))) return E_FAIL;
+        CHECK_HR(CopyPlane(source, before));
         source = before;
-    } else if (area != source.Rect() && FAILED(CopyPlane(source, destination))) {
-        return E_FAIL;
+    } else if (area != source.Rect()) {
+        CHECK_HR(CopyPlane(source, destination));
     }
     using Grow = RegionKernel<Split::Rows, INSTRUCTION_SETS(MoveEdges<true>)>;
     using Shrink = RegionKernel<Split::Rows, INSTRUCTION_SETS(MoveEdges<false>)>;
     const Region region{.source = area, .destination = area, .parts = parts};
-    const HRESULT hr = nRadius > 0 ? Grow::Run(source, destination, disc, region)
-                                   : Shrink::Run(source, destination, disc, region);
-    return FAILED(hr) ? E_FAIL : S_OK;
+    return nRadius > 0 ? Grow::Run(source, destination, disc, region)
+                       : Shrink::Run(source, destination, disc, region);
 }
 
 }  // namespace pixora

@@ -12,8 +12,7 @@ namespace pixora {
 class CMaskMorphStrategy {
 public:
     // Works inside the rectangle, or everywhere when it is empty; the other samples are copied. The stride
-    // holds for both planes, which may be the same one. E_INVALIDARG for radius 0 or a null plane, E_FAIL
-    // without memory.
+    // holds for both planes, which may be the same one. E_INVALIDARG for radius 0 or a null plane.
     HRESULT Morph(const uint8_t* pInput, uint8_t* pOutput, int32_t nImgWidth, int32_t nImgHeight,
                   int32_t nImgStride, int32_t nRadius, const MVRECT& rectROI);
 };

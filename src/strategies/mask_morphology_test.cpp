@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <climits>
 
-#include "platform/pages.h"
 #include "runtime/kernel_testing.h"
+#include "runtime/memory_testing.h"
 
 namespace pixora {
 namespace {
@@ -91,12 +91,12 @@ TEST(MaskMorphology, RefusesWithoutWriting) {
     EXPECT_EQ(E_INVALIDARG, Morph(source.View(), source.View(), 0));
     EXPECT_EQ(E_INVALIDARG, Morph({nullptr, 20, 10, 25}, source.View(), 2));
     EXPECT_EQ(E_INVALIDARG, Morph(source.View(), {}, 2));
-    for (const int32_t successes : {0, 1}) {
-        platform::FailPagesAfter(successes);
-        EXPECT_EQ(E_FAIL, Morph(source.View(), source.View(), 2));
-        platform::FailPagesAfter(-1);
-    }
     EXPECT_TRUE(source == before);
+    testing::RefuseEachAllocation([&](testing::Refusal& refusal) {
+        auto mask = before;
+        const HRESULT hr = refusal.During([&] { return Morph(mask.View(), mask.View(), 2); });
+        EXPECT_EQ(FAILED(hr), mask == before);
+    });
 }
 
 }  // namespace

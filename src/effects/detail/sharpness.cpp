@@ -111,7 +111,6 @@ HRESULT DrawMaskCurve(int32_t nMask, int32_t B, CBasicAdjuster& curve) {
         return static_cast<double>(y[i + 1] - y[i]) / (x[i + 1] - x[i] + 1);
     };
     const double second = slope(2) + 0.5;
-    CHECK_ALLOC(curve.Table().data());
     CHECK_HR(curve.SetBoundary(B));
     return curve.SetCurvePointsWithSlope(x, y, {0, 0.5 * slope(1), second, 0.5 * (slope(3) + second), 0});
 }

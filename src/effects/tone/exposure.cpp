@@ -156,7 +156,6 @@ HRESULT CMaskExposureAdjuster::GenerateEffectData(const CExposureSetting& settin
                                                   CExposureData3& data) const {
     DbgLog("[CMaskExposureAdjuster] GenerateEffectData start");
     CExposureAdjuster& curve = data.exposureAdjuster;
-    CHECK_ALLOC(curve.Table().data());
     CHECK_HR(curve.SetCurveStrategy(C1SPLINE_STRATEGY));
     const double dExposure = setting.dExposure + setting.dCameraCorrectExposure;
     CHECK_HR(curve.SetExposure(std::clamp(dExposure, -5.0, 5.0)));

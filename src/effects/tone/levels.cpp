@@ -12,7 +12,6 @@ bool IsIdentity(const LevelPivots& pivots, int32_t nCount) {
 }
 
 HRESULT DrawLevels(const LevelPivots& pivots, int32_t nCount, CBasicAdjuster& curve) {
-    CHECK_ALLOC(curve.Table().data());
     if (!s_lEnableProPhotoRGB) {
         CHECK_HR(curve.SetBoundary(255));
         return curve.SetCurvePoints(pivots.nInput, pivots.nOutput, nCount);

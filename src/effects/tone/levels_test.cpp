@@ -4,6 +4,7 @@
 
 #include "effects/tone/pixel_mapper_testing.h"
 #include "runtime/configuration.h"
+#include "runtime/memory_testing.h"
 #include "tasks/setting_testing.h"
 
 namespace pixora {
@@ -61,9 +62,16 @@ TEST(Levels, CurvesPassThroughTheirPairs) {
 }
 
 TEST(Levels, AnswersMissingMemory) {
-    platform::FailPagesAfter(0);
-    CToneLevelRGBData data;
-    EXPECT_EQ(E_OUTOFMEMORY, CToneLevelControl().GenerateEffectData(CToneLevelRGBSetting(), data));
+    testing::RefuseEachAllocation([](testing::Refusal& refusal) {
+        const HRESULT hr = refusal.During([] {
+            CToneLevelRGBSetting all;
+            all.nCount = 3;
+            all.pivots = {{0, 64, 255}, {0, 80, 255}};
+            CToneLevelRGBData data;
+            return CToneLevelControl().GenerateEffectData(all, data);
+        });
+        EXPECT_EQ(refusal.Happened(), FAILED(hr));
+    });
 }
 
 TEST(Levels, WithoutAChangedPairThereIsNoEffect) {

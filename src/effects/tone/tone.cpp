@@ -13,7 +13,6 @@ HRESULT AddSlider(CRGBColorAdjuster& curve, CurveStrategyType strategy, HRESULT 
                   int32_t nAmount) {
     if (nAmount == 0) return S_OK;
     Adjuster slider;
-    CHECK_ALLOC(slider.Table().data());
     CHECK_HR(slider.SetBoundary(curve.GetBoundary()));
     CHECK_HR(slider.SetCurveStrategy(strategy));
     const HRESULT hr = (slider.*set)(nAmount);
@@ -26,7 +25,6 @@ template <class WhitePoint, class BlackPoint>
 HRESULT DrawCurve(const CToneSetting& setting, CRGBColorAdjuster& curve) {
     const bool b16Bits = s_lEnableProPhotoRGB;
     const auto strategy = b16Bits ? C1SPLINE_STRATEGY : CARDINAL_STRATEGY;
-    CHECK_ALLOC(curve.Table().data());
     CHECK_HR(curve.SetBoundary(b16Bits ? 65535 : 255));
     CHECK_HR(curve.ResetMappingTable());
     CHECK_HR(AddSlider(curve, strategy, &WhitePoint::SetWhitePoint, setting.nWhitePoint));

@@ -94,7 +94,6 @@ public:
     CurveStack(CBasicAdjuster& result, bool bGamma) : m_result(result), m_bGamma(bGamma) {}
 
     HRESULT Begin(int32_t nMaxValue) {
-        CHECK_ALLOC(m_curve.Table().data());
         CHECK_HR(m_result.SetBoundary(nMaxValue));
         return m_curve.SetBoundary(nMaxValue);
     }
@@ -165,7 +164,6 @@ bool CToneCurveRGBSetting::IsNoEffect() const {
 
 HRESULT CToneCurveControl::m_fnGenerateCurveTable(const CToneCurveRGBSetting& setting, bool bGamma,
                                                   CBasicAdjuster& curve) {
-    CHECK_ALLOC(curve.Table().data());
     // The table may hold an earlier curve beyond the new boundary.
     CHECK_HR(curve.SetBoundary(65535));
     CHECK_HR(curve.ResetMappingTable());

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "effects/tone/pixel_mapper_testing.h"
+#include "runtime/memory_testing.h"
 #include "tasks/setting_testing.h"
 
 namespace pixora {
@@ -212,11 +213,13 @@ TEST(ToneCurve, LeavesOutWhatChangesNothingOrIsOutOfRange) {
 }
 
 TEST(ToneCurve, AnswersMissingMemory) {
-    for (const int nTables : {0, 1}) {  // the result, and the curve that is drawn into it
-        platform::FailPagesAfter(nTables);
-        CToneCurveRGBData data;
-        EXPECT_EQ(E_OUTOFMEMORY, CToneCurveControl().GenerateEffectData(kBright, data)) << nTables;
-    }
+    testing::RefuseEachAllocation([](testing::Refusal& refusal) {
+        const HRESULT hr = refusal.During([] {
+            CToneCurveRGBData data;
+            return CToneCurveControl().GenerateEffectData(kBright, data);
+        });
+        EXPECT_EQ(refusal.Happened(), FAILED(hr));
+    });
 }
 
 TEST(ToneCurve, FindsAPixelOnTheCurves) {

@@ -4,6 +4,7 @@
 
 #include "effects/tone/tone_adjusters.h"
 #include "runtime/configuration.h"
+#include "runtime/memory_testing.h"
 #include "tasks/setting_testing.h"
 
 namespace pixora {
@@ -95,15 +96,18 @@ TEST(Tone, KeepsTheHueInTheWorkingSpace) {
 }
 
 TEST(Tone, AnswersMissingMemory) {
-    const CToneControl tone;
-    CToneData data;
-    platform::FailPagesAfter(0);
-    EXPECT_EQ(E_OUTOFMEMORY, tone.GenerateEffectData(Sliders(0, 0, 50, 0), data));
-
-    s_lEnableProPhotoRGB = 0;
-    platform::FailPagesAfter(1);  // a dark brightness curve is an inverse, which needs a second table
-    EXPECT_EQ(E_OUTOFMEMORY, tone.GenerateEffectData(Sliders(0, 0, -50, 0), data));
-    s_lEnableProPhotoRGB = 1;
+    // On 8-bit values a dark brightness curve is an inverse, which needs a second table.
+    for (const int32_t bWorkingSpace : {0, 1}) {
+        s_lEnableProPhotoRGB = bWorkingSpace;
+        testing::RefuseEachAllocation([](testing::Refusal& refusal) {
+            CToneData data;
+            const auto generate = [&] {
+                return CToneControl().GenerateEffectData(Sliders(0, 0, -50, 0), data);
+            };
+            const HRESULT hr = refusal.During(generate);
+            EXPECT_EQ(refusal.Happened(), FAILED(hr));
+        });
+    }
 }
 
 }  // namespace
