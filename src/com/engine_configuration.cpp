@@ -105,6 +105,7 @@ void CPixora::m_fnApplyRegistry() {
         m_PropertyBlock[row.eEntry] = row.nStored;
         if (row.applyToEngine) row.applyToEngine(ServiceOwner(), row.nStored);
     }
+    if (m_PropertyBlock[RUN_OPENCL]) m_OclShare.emplace();
 }
 
 HRESULT CPixora::ConfigProperty(int32_t nPropertyID, uint32_t cbValue, const void* pValue) {
@@ -144,6 +145,7 @@ void CPixora::m_fnSetProperty(int32_t nPropertyID, int32_t nValue) {
         if (row.applyToEngine) row.applyToEngine(ServiceOwner(), nValue);
         if (row.szMeaning) DbgLog("Set %s (%d)", row.szMeaning, nValue);
     }
+    if (m_PropertyBlock[RUN_OPENCL] && !m_OclShare) m_OclShare.emplace();
 }
 
 void CPixora::m_fnApplyProperties() {

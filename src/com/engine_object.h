@@ -3,9 +3,11 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 
 #include "com/host_call.h"
 #include "com/unknown.h"
+#include "opencl/devices.h"
 #include "pipeline/image_property.h"
 #include "pixora/engine.h"
 #include "pixora/selection_tool.h"
@@ -312,7 +314,8 @@ private:
     std::map<int32_t, std::shared_ptr<CMasterImage>> m_mapImage;
     PropertyBlock m_PropertyBlock = kInitialProperties;
     int32_t m_bInPlaceEffect = 0;
-    CTaskManager m_TaskManager;  // the tasks that belong to no image
+    std::optional<OclShare> m_OclShare;  // from the moment that OpenCL is first switched on
+    CTaskManager m_TaskManager;          // the tasks that belong to no image
     SettingsOfHost m_settingsOfHost;
 };
 

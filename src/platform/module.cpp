@@ -34,6 +34,10 @@ Module LoadModule(std::string path) {
     return dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
 }
 
+Module LoadSystemModule(const char* name) {
+    return dlopen(name, RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+}
+
 void* FindSymbol(Module module, const char* name) {
     return module ? dlsym(module, name) : nullptr;
 }

@@ -15,6 +15,9 @@ using Module = void*;
 // refused: the system would look for the library in places that others may write to.
 Module LoadModule(std::string path);
 
+// Loads a library of the system by its bare name, from where the system keeps them; null on failure.
+Module LoadSystemModule(const char* name);
+
 void* FindSymbol(Module module, const char* name);
 
 // The function that the library exports under this name, or null.

@@ -9,6 +9,8 @@
 #include <cstring>
 #include <mutex>
 
+#include "platform/foreign_pages.h"
+
 namespace pixora::platform {
 namespace {
 
@@ -176,6 +178,14 @@ PageKeeper::~PageKeeper() {
 size_t KeptPages() {
     return s_kept.Bytes();
 }
+
+ForeignPages::ForeignPages(size_t bytes) : m_nBytes(bytes) {
+    CountUse(m_nBytes);
+}
+ForeignPages::~ForeignPages() {
+    s_nInUse.fetch_sub(m_nBytes, std::memory_order_relaxed);
+}
+
 size_t PagesInUse() {
     return s_nInUse.load(std::memory_order_relaxed);
 }
