@@ -1,0 +1,104 @@
+// How engines read masks, so that a small mask on a large picture costs little.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "pixel/pixel_buffer.h"
+#include "pixora/image.h"
+#include "pixora/result.h"
+
+namespace pixora {
+
+// Calls work(plane) with the samples of a mask: a Plane<uint8_t> or a Plane<uint16_t>.
+template <class Work>
+auto WithSamples(const BufferData& mask, Work work) {
+    const auto stride = static_cast<size_t>(mask.nStride);
+    if (mask.ePixelFormat == PF_GRAY8) return work(Plane{mask.pBuffer, mask.nWidth, mask.nHeight, stride});
+    return work(Plane{reinterpret_cast<uint16_t*>(mask.pBuffer), mask.nWidth, mask.nHeight, stride / 2});
+}
+
+// Which tiles of a mask hold a sample above 0.
+class MaskCover {
+public:
+    static constexpr int32_t kTile = 32;  // pixels a side
+
+    // Looks at the samples of the rectangle, which are all that changed since the last call; at all samples
+    // of a mask of another size.
+    HRESULT Update(const BufferData& mask, MVRECT rectChanged);
+
+    bool MayCover(int32_t x, int32_t y, int32_t count) const {
+        const uint8_t* tiles = m_tiles.data() + static_cast<size_t>(y / kTile) * m_nColumns;
+        for (int32_t i = x / kTile; i <= (x + count - 1) / kTile; ++i) {
+            if (tiles[i]) return true;
+        }
+        return false;
+    }
+
+    // Appends the rows of covered tiles, cut to `area` and counted from its corner.
+    void AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const;
+
+private:
+    int32_t m_nWidth = 0;
+    int32_t m_nHeight = 0;
+    int32_t m_nColumns = 0;
+    std::vector<uint8_t> m_tiles;
+};
+
+// A mask of 8 or 16 bits that gives its whole amount at nChannelBoundary. One without samples covers nothing.
+// It only looks at the samples, and at their cover where somebody keeps one.
+class MaskView : public BufferData {
+public:
+    MaskView(const BufferData& mask = {}, const MaskCover* pCover = nullptr)
+        : BufferData(mask), m_pCover(pCover) {}
+
+    MVRECT Rect() const { return {0, 0, nWidth, nHeight}; }
+
+    // The same samples, seen through a rectangle that lies inside the mask.
+    MaskView Sub(const MVRECT& rect) const;
+
+    // False: the `count` samples from (x, y) on are all 0. Reads none of them.
+    bool MayCover(int32_t x, int32_t y, int32_t count) const {
+        return pBuffer && (!m_pCover || m_pCover->MayCover(m_nLeft + x, m_nTop + y, count));
+    }
+
+    // Gives `count` samples from (x, y) on, none above the maximum. False: they are all 0, and `samples` may
+    // not have been written. Compiled with the kernel that calls it, for its instruction set.
+    template <class T>
+    [[gnu::always_inline]] bool ReadRun(int32_t x, int32_t y, int32_t count, T* __restrict samples) const {
+        if (!MayCover(x, y, count)) return false;
+        const uint8_t* row = pBuffer + static_cast<ptrdiff_t>(nStride) * y;
+        return ePixelFormat == PF_GRAY8 ? Read(row + x, count, samples)
+                                        : Read(reinterpret_cast<const uint16_t*>(row) + x, count, samples);
+    }
+
+private:
+    template <class Sample, class T>
+    [[gnu::always_inline]] bool Read(const Sample* from, int32_t count, T* __restrict samples) const {
+        const auto maximum = static_cast<Sample>(std::min(nChannelBoundary, (1 << 8 * sizeof(Sample)) - 1));
+        Sample any = 0;
+        for (int32_t i = 0; i < count; ++i) {
+            any |= from[i];
+            samples[i] = static_cast<T>(from[i] < maximum ? from[i] : maximum);
+        }
+        return any != 0;
+    }
+
+    friend HRESULT FindMaskBoxes(std::span<const MaskView>, int32_t, std::vector<MVRECT>&);
+
+    const MaskCover* m_pCover;
+    int32_t m_nLeft = 0;  // of this view in the cover
+    int32_t m_nTop = 0;
+};
+
+// E_INVALIDARG for a mask of another depth than 8 or 16 bits, without a maximum, or smaller than the picture.
+// One without samples passes.
+HRESULT CheckMask(const BufferData& mask, const PixelBuffer& picture);
+
+// Boxes that hold all samples above 0 of the masks, and less than a tile more on each side. They are split
+// wherever a band of empty tiles wider than nGap runs through, so any two lie more than nGap apart.
+HRESULT FindMaskBoxes(std::span<const MaskView> masks, int32_t nGap, std::vector<MVRECT>& boxes);
+
+}  // namespace pixora
