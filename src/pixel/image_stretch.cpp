@@ -18,10 +18,12 @@ namespace {
 struct Stretch {
     platform::ResizeAxis columns;
     platform::ResizeAxis rows;
-    int32_t nParts = 0;
-    size_t nWork = 0;  // for each part, a row of source samples and one of the destination's
+    int32_t nParts = RegionPartCount();
+    // For each part, the longer of a source and a destination row twice in four lanes, in whole cache lines
+    size_t nWork = (std::max<size_t>(SourceRect().Width(), columns.first.size()) + 1) / 2 * 16;
     float* pWork = nullptr;
 
+    MVRECT SourceRect() const { return {columns.Begin(), rows.Begin(), columns.End(), rows.End()}; }
     size_t WorkBytes() const { return nWork * nParts * sizeof(float); }
 };
 
@@ -51,18 +53,26 @@ bool IsEmpty(const HostRows& rows) {
     return !rows.HasSamples() || rows.Rect().IsEmpty();
 }
 
-Stretch Plan(const HostRows& source, const MVRECT& region, const BufferData& destination,
-             platform::Interpolation kind) {
-    constexpr size_t kLine = 16;  // no two parts share a cache line
-    const size_t samples = (static_cast<size_t>(source.nWidth) + destination.nWidth) * source.Channels();
-    return {platform::MakeResizeAxis(kind, region.left, region.right, source.nWidth, destination.nWidth),
-            platform::MakeResizeAxis(kind, region.top, region.bottom, source.nHeight, destination.nHeight),
-            RegionPartCount(), (samples + kLine - 1) / kLine * kLine};
+// Stretches `region` of the window's source.
+Stretch Plan(const StretchWindow& window, const MVRECT& region) {
+    const auto kind = InterpolationOf(window.nMode);
+    const MVRECT& rect = window.rect;
+    return {platform::MakeResizeAxis(kind, region.left, region.right, window.nSourceWidth, window.nWidth,
+                                     rect.left, rect.Width()),
+            platform::MakeResizeAxis(kind, region.top, region.bottom, window.nSourceHeight, window.nHeight,
+                                     rect.top, rect.Height())};
+}
+
+Stretch Plan(const HostRows& source, const MVRECT& region, const HostRows& destination, int32_t nMode) {
+    return Plan(
+        {source.nWidth, source.nHeight, destination.nWidth, destination.nHeight, destination.Rect(), nMode},
+        region);
 }
 
 template <class Sample, int kChannels>
 using AcceleratorStretch = RegionKernel<Split::Rows, INSTRUCTION_SETS(StretchRows<Sample, kChannels>)>;
 
+// The source shows the stretch's SourceRect.
 HRESULT Run(const HostRows& source, const BufferData& destination, Stretch stretch) {
     const auto pBuf = platform::Pages::Scratch(stretch.WorkBytes());
     CHECK_ALLOC(pBuf);
@@ -113,7 +123,9 @@ HRESULT CImageStretch::StretchImage(const HostRows& source, const BufferData& de
     DbgLog("CImageStretch StretchImage nMode(%d) dXFactor(%f) dYFactor(%f)", static_cast<int>(kind),
            static_cast<double>(destination.nWidth) / source.nWidth,
            static_cast<double>(destination.nHeight) / source.nHeight);
-    return Run(source, destination, Plan(source, source.Rect(), destination, kind));
+    Stretch stretch = Plan(source, source.Rect(), destination, nMode);
+    const HostRows read = source.Sub(stretch.SourceRect());
+    return Run(read, destination, std::move(stretch));
 }
 
 HRESULT CImageStretch::StretchImageROI(const BufferData& source, const BufferData& destination,
@@ -127,11 +139,35 @@ HRESULT CImageStretch::StretchImageROI(const BufferData& source, const BufferDat
         region.bottom <= 0)
         return E_INVALIDARG;
     const auto kind = InterpolationOf(nMode);
-    Stretch stretch = Plan(source, region, destination, kind);
+    Stretch stretch = Plan(source, region, destination, nMode);
     DbgLog("StretchImageROI nMode(%d) xFactor(%f) yFactor(%f) BufferSize: (%d)", static_cast<int>(kind),
            static_cast<double>(destination.nWidth) / region.Width(),
            static_cast<double>(destination.nHeight) / region.Height(), static_cast<int>(stretch.WorkBytes()));
-    return Run(source, destination, std::move(stretch));
+    const HostRows read = HostRows(source).Sub(stretch.SourceRect());
+    return Run(read, destination, std::move(stretch));
+}
+
+MVRECT StretchWindow::SourceRect() const {
+    const auto readBy = [&](int32_t x, int32_t y) {
+        StretchWindow pixel = *this;
+        pixel.rect = {x, y, x + 1, y + 1};
+        return Plan(pixel, {0, 0, nSourceWidth, nSourceHeight}).SourceRect();
+    };
+    const MVRECT first = readBy(rect.left, rect.top), last = readBy(rect.right - 1, rect.bottom - 1);
+    return {first.left, first.top, last.right, last.bottom};
+}
+
+HRESULT CImageStretch::StretchImage(const HostRows& source, const BufferData& destination,
+                                    const StretchWindow& window) const {
+    if (IsEmpty(source) || IsEmpty(destination) || window.nSourceWidth < 1 || window.nSourceHeight < 1)
+        return E_FAIL;
+    const auto shows = [](const BufferLayout& buffer, const MVRECT& rect) {
+        return buffer.nWidth == rect.Width() && buffer.nHeight == rect.Height();
+    };
+    if (!Contains({0, 0, window.nWidth, window.nHeight}, window.rect) || !shows(destination, window.rect))
+        return E_INVALIDARG;
+    Stretch stretch = Plan(window, {0, 0, window.nSourceWidth, window.nSourceHeight});
+    return shows(source, stretch.SourceRect()) ? Run(source, destination, std::move(stretch)) : E_INVALIDARG;
 }
 
 }  // namespace pixora

@@ -16,6 +16,19 @@ enum StretchMode : int32_t {
     MV_STRETCH_IPP_LANCZOS = 3,
 };
 
+// A rectangle of the picture that a source becomes when it is stretched to nWidth x nHeight.
+struct StretchWindow {
+    int32_t nSourceWidth = 0;
+    int32_t nSourceHeight = 0;
+    int32_t nWidth = 0;
+    int32_t nHeight = 0;
+    MVRECT rect;  // not empty, and inside the stretched picture
+    int32_t nMode = MV_STRETCH_IPP_LINEAR;
+
+    // The samples of the source that it is made from.
+    MVRECT SourceRect() const;
+};
+
 // Resizes a picture or mask to the size of the destination, which the caller allocates in the source's pixel
 // format. Only samples are written: the colour space of the result is for the caller to note. Pixel centres
 // keep their place and the edge repeats; unknown modes are linear.
@@ -30,6 +43,11 @@ public:
     // if all of it lies outside.
     HRESULT StretchImageROI(const BufferData& source, const BufferData& destination, const ROI& rectSrcROI,
                             int32_t nMode) const;
+
+    // Only a window, with the bytes that it has in the whole stretch. The source shows the window's
+    // SourceRect and the destination its rectangle; E_INVALIDARG for other sizes.
+    HRESULT StretchImage(const HostRows& source, const BufferData& destination,
+                         const StretchWindow& window) const;
 };
 
 }  // namespace pixora

@@ -44,6 +44,31 @@ void ExpectSameSizeUnchanged(int32_t channels) {
     }
 }
 
+template <class Sample>
+void ExpectWindowsOfTheWhole(int32_t channels, int32_t width, int32_t height) {
+    auto source = GuardedPlane<Sample>(37, 23, channels).FillWithNoise();
+    for (const StretchMode mode : kModes) {
+        auto whole = Stretched(source, width, height, mode);
+        for (const MVRECT rect : {MVRECT{0, 0, 1, 1}, {3, 2, 10, 9}, {5, height - 1, width, height}}) {
+            const StretchWindow window{37, 23, width, height, rect, mode};
+            GuardedPlane<Sample> part(rect.Width(), rect.Height(), channels), expected = part;
+            for (int32_t y = 0; y < rect.Height(); ++y) {
+                std::copy_n(&whole.At(rect.left, rect.top + y), rect.Width() * channels, &expected.At(0, y));
+            }
+            const HostRows read = HostRows(Describe(source)).Sub(window.SourceRect());
+            EXPECT_EQ(S_OK, CImageStretch().StretchImage(read, Describe(part), window));
+            EXPECT_TRUE(part == expected) << "mode " << mode << ", from column " << rect.left;
+            EXPECT_EQ(E_INVALIDARG, CImageStretch().StretchImage(Describe(source), Describe(part), window));
+        }
+    }
+}
+
+TEST(ImageStretch, AWindowHasTheBytesOfTheWhole) {
+    ExpectWindowsOfTheWhole<uint8_t>(1, 75, 46);
+    ExpectWindowsOfTheWhole<uint16_t>(1, 15, 11);
+    ExpectWindowsOfTheWhole<uint16_t>(4, 53, 14);
+}
+
 TEST(ImageStretch, SameSizeReturnsTheInput) {
     ExpectSameSizeUnchanged<uint8_t>(1);
     ExpectSameSizeUnchanged<uint8_t>(4);

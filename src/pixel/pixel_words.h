@@ -26,6 +26,12 @@ struct [[gnu::packed, gnu::aligned(2), gnu::may_alias]] PixelWords {
     }
 };
 
+// A calculated value as a sample from 0 to fHighest, rounded down; not-a-number gives 0. Vectorises.
+[[gnu::always_inline]] inline int32_t LimitedSample(float value, float fHighest) {
+    value = value > 0.0f ? value : 0.0f;
+    return static_cast<int32_t>(value < fHighest ? value : fHighest);
+}
+
 inline const PixelWords* AsWords(const uint16_t* pixels) {
     return reinterpret_cast<const PixelWords*>(pixels);
 }

@@ -178,6 +178,12 @@ HRESULT FindConversion(ColorSpace from, ColorSpace to, const Conversion*& pConve
     return from == ROMMRGB_SPACE || to == ROMMRGB_SPACE ? E_INVALIDARG : E_NOTIMPL;
 }
 
+template <class Functions>
+void ConvertRun(const CROMMRGBColorContext& context, uint16_t* pixels, int32_t count) {
+    const Plane<uint16_t> run{pixels, count, 1, 0, 4};
+    Functions::Choose()({run.Rect(), run.Rect()}, run, run, context);
+}
+
 void Label(PixelBuffer& buffer, ColorSpace space) {
     buffer.eColorSpace = space;
     buffer.nColorDepth = space == SRGB_SPACE ? 8 : 16;
@@ -340,6 +346,18 @@ HRESULT CROMMRGBColorContext::WriteProPhotoRGBToHostRows(const PixelBuffer& sour
     if (destination.eColorSpace == SRGB64_SPACE && destination.ePixelFormat == PF_BGRA64)
         return convert(INSTRUCTION_SETS(ToSRGB<SRGB16, uint16_t, 4>)());
     return E_NOTIMPL;
+}
+
+void CROMMRGBColorContext::RunToProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const {
+    (eEncoding == SRGB_SPACE
+         ? ConvertRun<INSTRUCTION_SETS(ToProPhotoRGB<SRGB8, uint16_t>)>
+         : ConvertRun<INSTRUCTION_SETS(ToProPhotoRGB<SRGB16, uint16_t>)>)(*this, pixels, count);
+}
+
+void CROMMRGBColorContext::RunFromProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const {
+    (eEncoding == SRGB_SPACE
+         ? ConvertRun<INSTRUCTION_SETS(ToSRGB<SRGB8, uint16_t, 4>)>
+         : ConvertRun<INSTRUCTION_SETS(ToSRGB<SRGB16, uint16_t, 4>)>)(*this, pixels, count);
 }
 
 void SRGB8ToROMMRGB16(uint16_t& red, uint16_t& green, uint16_t& blue, int32_t nBoundary, bool bGammaDecode) {

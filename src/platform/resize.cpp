@@ -29,7 +29,7 @@ double WeightAt(Interpolation kind, double distance) {
 }  // namespace
 
 ResizeAxis MakeResizeAxis(Interpolation kind, int32_t begin, int32_t end, int32_t sourceSize,
-                          int32_t outputSize) {
+                          int32_t outputSize, int32_t first, int32_t count) {
     const double step = (static_cast<double>(end) - begin) / outputSize;
     const bool area = kind == Interpolation::SuperSampling && step > 1;
     const int32_t reach = area                             ? static_cast<int32_t>(std::ceil(step)) + 1
@@ -41,19 +41,19 @@ ResizeAxis MakeResizeAxis(Interpolation kind, int32_t begin, int32_t end, int32_
 
     ResizeAxis axis;
     axis.nTaps = std::min(reach, highest - lowest + 1);
-    axis.first.resize(outputSize);
-    axis.weights.resize(static_cast<size_t>(outputSize) * axis.nTaps);
+    axis.first.resize(count);
+    axis.weights.resize(static_cast<size_t>(count) * axis.nTaps);
     std::vector<double> weights(reach);
-    for (int32_t i = 0; i < outputSize; ++i) {
+    for (int32_t i = 0; i < count; ++i) {
         int32_t left;
         if (area) {
-            const double from = i * step, to = from + step;
+            const double from = (first + i) * step, to = from + step;
             left = static_cast<int32_t>(from);
             for (int32_t k = 0; k < reach; ++k) {
                 weights[k] = std::max(0.0, std::min(to, left + k + 1.0) - std::max(from, left + k + 0.0));
             }
         } else {
-            const double position = (i + 0.5) * step - 0.5;
+            const double position = (first + i + 0.5) * step - 0.5;
             left = static_cast<int32_t>(std::floor(position)) - reach / 2 + 1;
             for (int32_t k = 0; k < reach; ++k) weights[k] = WeightAt(kind, position - (left + k));
         }

@@ -1,0 +1,79 @@
+#include "pixel/cubic_row.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "pixel/interpolate.h"
+#include "pixel/pixel_testing.h"
+#include "runtime/kernel_testing.h"
+
+namespace pixora {
+namespace {
+
+using testing::GuardedPlane;
+
+constexpr int32_t kWidth = 83, kHeight = 41;
+
+ShiftedRun RandomRun(int32_t x, int32_t y, int32_t count, float reach) {
+    std::minstd_rand random(x + 100 * y + 1);
+    std::uniform_real_distribution<float> shift(-reach, reach);
+    ShiftedRun run{x, y, count};
+    for (int32_t i = 0; i < count; ++i) {
+        run.dx[i] = i % 7 == 0 ? std::round(shift(random)) : shift(random);
+        run.dy[i] = i % 5 == 0 ? std::round(shift(random)) : shift(random);
+    }
+    return run;
+}
+
+TEST(CubicRow, FollowsInterpolatePixelAndReadsTheEdgeOutside) {
+    auto picture = GuardedPlane<uint16_t>(kWidth, kHeight).FillWithNoise();
+    const PictureWindow source{testing::BufferOf(picture.View()), 0, 0, kWidth, kHeight};
+    for (int32_t y = 0; y < kHeight; ++y) {
+        const ShiftedRun run = RandomRun(y % 2 * 22, y, 61, 5);
+        uint16_t pixels[4 * 61], single[4 * 61] = {};
+        const uint64_t outside = SampleCubicRun(source, run, pixels);
+        for (int c = 0; c < 3; ++c) EXPECT_EQ(outside, SampleCubicRun(source, run, c, single));
+        for (int32_t i = 0; i < run.count; ++i) {
+            const double px = run.x + i + double{run.dx[i]}, py = y + double{run.dy[i]};
+            EXPECT_EQ(px <= -1 || py <= -1 || px >= kWidth || py >= kHeight, outside >> i & 1);
+            const double cx = std::clamp(px, 0.0, kWidth - 1.0), cy = std::clamp(py, 0.0, kHeight - 1.0);
+            uint16_t expected[3];
+            InterpolatePixel(source.pixels.pBuffer, kWidth, kHeight, source.pixels.nStride, cx, cy, expected,
+                             0.5f);
+            for (int c = 0; c < 3; ++c) {
+                ASSERT_NEAR(expected[c], pixels[4 * i + c], 1) << px << ", " << py;
+                ASSERT_EQ(pixels[4 * i + c], single[4 * i + c]);
+            }
+            ASSERT_EQ(picture.At(cx + 0.5, cy + 0.5, 3), pixels[4 * i + 3]);
+            ASSERT_EQ(0, single[4 * i + 3]);
+        }
+    }
+}
+
+TEST(CubicRow, AWindowGivesTheBytesOfThePictureInAllInstructionSets) {
+    auto picture = GuardedPlane<uint16_t>(kWidth, kHeight).FillWithNoise(1, 255);
+    PixelBuffer pixels = testing::BufferOf(picture.View());
+    pixels.nChannelBoundary = 255;
+    const ShiftedRun run = RandomRun(30, 38, 53, 3);
+    const auto sample = [&](const MVRECT& rect) {
+        GuardedPlane<uint16_t> result(run.count, 1);
+        SampleCubicRun({pixels.Sub(rect), rect.left, rect.top, kWidth, kHeight}, run, &result.At(0, 0));
+        return result;
+    };
+    auto whole = sample(pixels.Rect());
+    for (int32_t i = 0; i < 4 * run.count; ++i) EXPECT_LE((&whole.At(0, 0))[i], 255);
+    testing::ExpectSameInEveryWay([&] { return sample({26, 34, kWidth, kHeight}) == whole; });
+}
+
+TEST(CubicRow, WildShiftsLieOutside) {
+    auto picture = GuardedPlane<uint16_t>(1, 1).FillWithNoise();
+    const ShiftedRun run{0, 0, 4, {0, NAN, INFINITY, 0}, {0, 0, 0, -3e38f}};
+    uint16_t pixels[16];
+    EXPECT_EQ(0b1110u, SampleCubicRun({testing::BufferOf(picture.View()), 0, 0, 1, 1}, run, pixels));
+    for (int i = 0; i < 16; ++i) EXPECT_EQ(picture.At(0, 0, i % 4), pixels[i]);
+}
+
+}  // namespace
+}  // namespace pixora
