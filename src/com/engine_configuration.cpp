@@ -1,6 +1,7 @@
 // What the configuration store fixes for the whole process, and what a host sets for its engine object.
 #include <cstring>
 
+#include "bridges/velmor_adapter.h"
 #include "com/engine_object.h"
 #include "com/services.h"
 #include "pipeline/master_image.h"
@@ -166,6 +167,9 @@ HRESULT CPixora::m_fnSetThreadAffinity(uint32_t nMask) {
             pool->ResetAffinity();
         }
     }
+    std::shared_ptr<VelmorLoaderAdapter> adapter;
+    if (g_VelmorLoaderPtr.GetByOwner(ServiceOwner(), adapter)) CHECK_HR(adapter->SetThreadAffinity(nMask));
+    DbgLog("[VelmorLoader] Set Thread Affinity Mask (%d)", static_cast<int>(nMask));
     DbgLog("Set Affinity Mask OK!!");
     return S_OK;
 }

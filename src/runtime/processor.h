@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 
+#include "pixora/companions/module.h"
+
 namespace pixora {
 
 // What the processor reports of itself: the words of cpuid and of xgetbv(0).
@@ -29,9 +31,14 @@ inline std::atomic<bool> g_bUseAVX2{IsAVX2Available()};
 // Off: every kernel runs as one part on the calling thread.
 inline std::atomic<bool> s_bEnableSBMT{true};
 
+// Set in a companion module, whose own switches and pools nobody configures.
+inline std::atomic<const WorkerLoan*> g_pWorkerLoan{nullptr};
+
 enum class InstructionSet { Plain, Sse41, Avx2 };
 
 inline InstructionSet CurrentInstructionSet() {
+    if (const WorkerLoan* pLoan = g_pWorkerLoan.load(std::memory_order_relaxed))
+        return static_cast<InstructionSet>(pLoan->InstructionSet());
     if (g_nSIMDLevel.load(std::memory_order_relaxed) < 5) return InstructionSet::Plain;
     return g_bUseAVX2.load(std::memory_order_relaxed) ? InstructionSet::Avx2 : InstructionSet::Sse41;
 }

@@ -21,11 +21,35 @@ Band ShareOf(int32_t total, int32_t index, int32_t count) {
     return index < longer ? Band{index * (each + 1), each + 1} : Band{index * each + longer, each};
 }
 
-std::shared_ptr<CThreadPool> UsablePool() {
-    if (!s_bEnableSBMT.load(std::memory_order_relaxed)) return nullptr;
-    auto pool = g_ThreadPoolPtr.Get();
-    return pool && pool->IsEnabled() ? pool : nullptr;
-}
+// Who runs the parts of the calling thread: the lender's workers, its own pool, or it alone.
+class Workers {
+public:
+    Workers() {
+        if (m_pLoan || !s_bEnableSBMT.load(std::memory_order_relaxed)) return;
+        if (auto pool = g_ThreadPoolPtr.Get(); pool && pool->IsEnabled()) m_pPool = std::move(pool);
+    }
+
+    int32_t Count() const { return m_pLoan ? m_pLoan->WorkerCount() : m_pPool ? m_pPool->WorkerCount() : 1; }
+
+    HRESULT Run(int32_t count, PartFunction part) const {
+        if (m_pPool) return m_pPool->Run(count, part);
+        if (m_pLoan) return m_pLoan->RunParts(count, RunGuarded, &part);
+        HRESULT answer = S_OK;
+        for (int32_t index = 0; index < count; ++index) {
+            const HRESULT hr = LOG_HR(RunGuarded(&part, index));
+            if (!FAILED(answer)) answer = hr;
+        }
+        return answer;
+    }
+
+private:
+    static HRESULT RunGuarded(void* pPart, int32_t index) {
+        return Guarded([&] { return (*static_cast<PartFunction*>(pPart))(index); });
+    }
+
+    const WorkerLoan* const m_pLoan = g_pWorkerLoan.load(std::memory_order_relaxed);
+    std::shared_ptr<CThreadPool> m_pPool;
+};
 
 int64_t PixelsOf(const MVRECT& rect) {
     return int64_t{rect.Width()} * rect.Height();
@@ -62,29 +86,33 @@ int32_t RegionPartCount() {
 }
 
 int32_t RegionWorkerCount() {
-    const auto pool = UsablePool();
-    return pool ? pool->WorkerCount() : 1;
+    return Workers().Count();
 }
+
+HRESULT RunParts(int32_t count, PartFunction part) {
+    return Workers().Run(count, part);
+}
+
+constinit const WorkerLoan kOwnWorkers{
+    [] { return Workers().Count(); },
+    [](int32_t count, HRESULT (*part)(void*, int32_t), void* pContext) {
+        return Guarded([&] { return RunParts(count, [&](int32_t index) { return part(pContext, index); }); });
+    },
+    [] { return static_cast<int32_t>(CurrentInstructionSet()); },
+};
 
 HRESULT detail::RunRegion(const MVRECT& source, const MVRECT& destination, Split split, int32_t parts,
                           PartCall call) {
     if (source.IsEmpty() || destination.IsEmpty()) return S_OK;
-    const auto pool = UsablePool();
+    const Workers workers;
     const MVRECT& larger = PixelsOf(source) > PixelsOf(destination) ? source : destination;
-    const int32_t count = parts > 0 ? parts : UsualPartCount(larger, split, pool ? pool->WorkerCount() : 1);
+    const int32_t count = parts > 0 ? parts : UsualPartCount(larger, split, workers.Count());
     const auto cut = split == Split::Rows ? SplitRows : SplitColumns4;
     const auto run = [&](int32_t index) -> HRESULT {
         const RegionPart part{cut(source, index, count), cut(destination, index, count), index, count};
         return part.source.IsEmpty() && part.destination.IsEmpty() ? S_OK : call(part);
     };
-    if (pool) return pool->Run(count, run);
-
-    HRESULT answer = S_OK;
-    for (int32_t index = 0; index < count; ++index) {
-        const HRESULT hr = LOG_HR(Guarded([&] { return run(index); }));
-        if (!FAILED(answer)) answer = hr;
-    }
-    return answer;
+    return workers.Run(count, run);
 }
 
 }  // namespace pixora

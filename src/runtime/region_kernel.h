@@ -58,6 +58,12 @@ int32_t RegionPartCount();
 // One a worker, for parts that are costly to begin, as those of a wide sliding window are.
 int32_t RegionWorkerCount();
 
+// Calls part(0) to part(count - 1) on the workers, as CThreadPool::Run does. For work that is no region's.
+HRESULT RunParts(int32_t count, PartFunction part);
+
+// The workers and switches of this module, for a companion.
+extern const WorkerLoan kOwnWorkers;
+
 namespace detail {
 
 class PartCall {

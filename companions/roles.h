@@ -1,0 +1,11 @@
+// The makers of the module's objects. Each is MakeObject (runtime/counted_object.h) for its class, and has a
+// row in module.cpp.
+#pragma once
+
+#include "pixora/companions/module.h"
+
+namespace pixora::companions {
+
+HRESULT MakeDenoise(const GUID& riid, void** ppv);
+
+}  // namespace pixora::companions
