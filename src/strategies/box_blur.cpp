@@ -2,14 +2,12 @@
 
 #include <algorithm>
 #include <bit>
-#include <cmath>
 #include <limits>
 #include <utility>
 
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/region_kernel.h"
-#include "runtime/saturate.h"
 
 namespace pixora {
 namespace {
@@ -28,15 +26,6 @@ using OpaquePicture = BlurKind<uint16_t, 4, Split::Rows, true>;
 using Luminance = BlurKind<uint16_t, 1, Split::Columns4>;
 using Alpha = BlurKind<uint8_t, 1, Split::Columns4>;
 
-struct PixelRange {
-    int32_t begin = 0;
-    int32_t end = 0;
-};
-
-// Some forms of the blur divide the long middle of certain rows in single precision, a group of pixels at a
-// time. Stored edits show their roundings, so they are part of the result.
-enum class SinglePrecision { Never, Halved, Reciprocal, ReciprocalSplit };
-
 struct BoxMeanRun {
     int32_t radius = 0;
     int32_t width = 0;
@@ -44,40 +33,9 @@ struct BoxMeanRun {
     int32_t top = 0;  // the rows that the picture has, counted from the first one of this run
     int32_t bottom = 0;
     bool continued = false;  // the column sums hold the window of the row above
-    SinglePrecision single = SinglePrecision::Never;
-    SubSumCache& sums;  // of each part
+    SubSumCache& sums;       // of each part
     const platform::Pages& zeros;
 };
-
-PixelRange SinglePrecisionPixels(const BoxMeanRun& run, const MVRECT& area, int32_t y) {
-    const int32_t r = run.radius;
-    bool served = false;
-    switch (run.single) {
-        case SinglePrecision::Never:
-            break;
-        case SinglePrecision::Halved:
-            served = y != run.top;
-            break;
-        case SinglePrecision::Reciprocal:
-            served = y > r && y < run.height - r;
-            break;
-        case SinglePrecision::ReciprocalSplit:
-            served = y == 0;
-            break;
-    }
-    const int32_t begin = std::max(area.left, r + 1), end = std::min(area.right, run.width - r);
-    if (!served || begin >= end) return {};
-    const int32_t group = run.single == SinglePrecision::Halved ? 2 : 4;
-    return {begin, end - (end - begin) % group};
-}
-
-uint16_t SinglePrecisionMean(SinglePrecision rule, uint32_t sum, int32_t count) {
-    const float pixels = static_cast<float>(count);
-    if (rule == SinglePrecision::Halved) {
-        return static_cast<uint16_t>(std::lrint(static_cast<float>(sum >> 1) / (pixels * 0.5f)));
-    }
-    return SaturatingCast<uint16_t>(static_cast<float>(sum) * (1.0f / pixels));
-}
 
 constexpr int32_t kChunk = 64;  // pixels divided at once
 
@@ -114,8 +72,8 @@ HRESULT PrepareSums(const BoxMeanRun& run, SubSumCache& sums, int32_t parts) {
 
 template <class Kind, class Sample = typename Kind::Sample>
 HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHeight, int32_t nInStride,
-             int32_t nOutStride, int32_t nRadius, SinglePrecision single = SinglePrecision::Never,
-             SubSumCache* pCache = nullptr, CacheMode eMode = CacheMode::WholeImage) {
+             int32_t nOutStride, int32_t nRadius, SubSumCache* pCache = nullptr,
+             CacheMode eMode = CacheMode::WholeImage) {
     CHECK_PTR(pInput);
     CHECK_PTR(pOutput);
     if (nWidth < 1 || nHeight < 1) return S_OK;
@@ -130,7 +88,8 @@ HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHei
     SubSumCache& sums = eMode == CacheMode::WholeImage ? ownSums : *pCache;
     const platform::Pages zeros(static_cast<size_t>(nWidth) * Kind::kLanes * sizeof(Sample));
     CHECK_PTR(zeros);
-    const int32_t radius = std::min(nRadius, (std::min(nWidth, nHeight) - 1) / 2);
+    // A window that covers the whole buffer from every pixel gains nothing by growing.
+    const int32_t radius = isFirst && isLast ? std::min(nRadius, std::max(nWidth, nHeight)) : nRadius;
     const BoxMeanRun run{
         .radius = radius,
         .width = nWidth,
@@ -138,8 +97,6 @@ HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHei
         .top = isFirst ? 0 : std::numeric_limits<int32_t>::min(),
         .bottom = isLast ? nHeight : std::numeric_limits<int32_t>::max(),
         .continued = !isFirst,
-        // Sums of wider windows would not fit.
-        .single = radius <= 127 ? single : SinglePrecision::Never,
         .sums = sums,
         .zeros = zeros,
     };
@@ -155,6 +112,10 @@ HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHei
 
 }  // namespace
 
+int32_t FitBoxRadius(int32_t nRadius, int32_t nPictureWidth, int32_t nPictureHeight) {
+    return std::min(nRadius, (std::min(nPictureWidth, nPictureHeight) - 1) / 2);
+}
+
 HRESULT CFastBlurStrategy::BlurARGB_Horizontal(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
                                                int32_t nHeight, int32_t nInStride, int32_t nOutStride,
                                                int32_t nRadius, int32_t) {
@@ -168,8 +129,7 @@ HRESULT CFastBlurStrategy::BlurLuminance(const uint16_t* pInput, uint16_t* pOutp
 
 HRESULT CFastBlurStrategy::BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
                                              int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
-    return Blur<Luminance>(pInput, pOutput, nWidth, nHeight, nStride, nStride, nRadius,
-                           s_bEnableSBMT ? SinglePrecision::ReciprocalSplit : SinglePrecision::Reciprocal);
+    return BlurLuminance(pInput, pOutput, nWidth, nHeight, nStride, nRadius);
 }
 
 HRESULT CFastBlurStrategy::BlurAlpha(const uint8_t* pInput, uint8_t* pOutput, int32_t nWidth, int32_t nHeight,
@@ -180,9 +140,7 @@ HRESULT CFastBlurStrategy::BlurAlpha(const uint8_t* pInput, uint8_t* pOutput, in
 HRESULT CFastBlurStrategy::BlurARGB(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
                                     int32_t nHeight, int32_t nInStride, int32_t nOutStride, int32_t nRadius,
                                     int32_t, SubSumCache* pCache, CacheMode eMode) {
-    const bool halved = !g_bUseAVX2 && g_nSIMDLevel >= 2;
-    return Blur<Picture>(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius,
-                         halved ? SinglePrecision::Halved : SinglePrecision::Never, pCache, eMode);
+    return Blur<Picture>(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius, pCache, eMode);
 }
 
 }  // namespace pixora

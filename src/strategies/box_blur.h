@@ -14,9 +14,14 @@ using SubSumCache = std::vector<platform::Pages>;
 // Where a band of a picture lies that is blurred from top to bottom, one call a band.
 enum class CacheMode : int32_t { WholeImage = 0, FirstBand = 1, MiddleBand = 2, LastBand = 3 };
 
+// The radius, lowered until its window fits into the whole picture. Asked of a block or a region instead, it
+// would differ from one to the next.
+int32_t FitBoxRadius(int32_t nRadius, int32_t nPictureWidth, int32_t nPictureHeight);
+
 // Box blur: each sample becomes the truncated mean of the square window around it, which ends at the borders
-// of the picture. The time does not depend on the radius. A radius that does not fit into the picture is
-// lowered until it does. Input and output must not overlap. Any number of threads may share an object.
+// of the buffer. The radius is taken as given, on a buffer of any size, so a region with a margin of the
+// radius equals the whole picture's blur; the time does not depend on it. Input and output must not overlap.
+// Any number of threads may share an object.
 class CFastBlurStrategy final : public CBlurStrategy {
 public:
     // Colours become the mean of those pixels in the window that are not fully transparent, and stay as the
@@ -29,8 +34,7 @@ public:
     HRESULT BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
                           int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
 
-    // As BlurLuminance, but up to radius 127 some pixels are divided in single precision and may be off by
-    // one; which ones depends on s_bEnableSBMT and the number of workers.
+    // The same.
     HRESULT BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
                               int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
 
@@ -38,8 +42,7 @@ public:
     HRESULT BlurAlpha(const uint8_t* pInput, uint8_t* pOutput, int32_t nWidth, int32_t nHeight,
                       int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
 
-    // Blurs the colours of a picture and leaves the output's alpha. On processors with SSE2 but no AVX2 a
-    // colour may be one above the truncated mean, up to radius 127.
+    // Blurs the colours of a picture and leaves the output's alpha.
     // With a cache, the picture comes in bands: pInput is the first row of a band inside the whole picture,
     // nHeight the band's height (more than twice the radius). Width, strides, radius and number of workers
     // stay the same for all bands. E_FAIL when the cache does not hold the sums of the band above.

@@ -81,7 +81,6 @@ void WriteMeans(const BoxMeanRun& run, const MVRECT& area, int32_t y, const uint
     constexpr int32_t kLanes = Kind::kLanes;
     const int32_t r = run.radius, side = 2 * r + 1;
     const int32_t rows = std::min(run.bottom, y + r + 1) - std::max(run.top, y - r);
-    const PixelRange single = SinglePrecisionPixels(run, area, y);
 
     // Both begin with the sum left of the first pixel.
     uint64_t window[(kChunk + 1) * kLanes], opaque[kChunk + 1];
@@ -94,12 +93,6 @@ void WriteMeans(const BoxMeanRun& run, const MVRECT& area, int32_t y, const uint
         if (Kind::kOpaqueOnly) SlideRight<1>(opaque, counts, side, pixels);
         divisors.Set(run, x, pixels, rows, opaque + 1);
         Divide<Kind>(window + kLanes, divisors, out, pixels);
-        for (int32_t i = std::max(0, single.begin - x); i < std::min(pixels, single.end - x); ++i) {
-            for (int32_t lane = 0; lane < std::min(3, kLanes); ++lane) {
-                out[i * kLanes + lane] =
-                    SinglePrecisionMean(run.single, window[(i + 1) * kLanes + lane], rows * side);
-            }
-        }
         std::copy_n(window + pixels * kLanes, kLanes, window);
         if (Kind::kOpaqueOnly) opaque[0] = opaque[pixels];
         sums += pixels * kLanes;

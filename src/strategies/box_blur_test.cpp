@@ -4,8 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <functional>
 
 #include "platform/pages.h"
 #include "runtime/kernel_testing.h"
@@ -54,20 +52,11 @@ GuardedPlane<T> Blurred(const Operation<T>& operation, const GuardedPlane<T>& so
     return result;
 }
 
-// Divides the sum of a window; sees the place, because some rules round only there.
-using Mean = std::function<uint64_t(int32_t x, int32_t y, uint64_t sum, uint32_t count)>;
-
-uint64_t Truncated(int32_t, int32_t, uint64_t sum, uint32_t count) {
-    return sum / count;
-}
-
 // What Blurred has to answer, computed window by window.
 template <class T>
-GuardedPlane<T> Naive(const Operation<T>& operation, const GuardedPlane<T>& source, int32_t r,
-                      const Mean& mean = Truncated) {
+GuardedPlane<T> Naive(const Operation<T>& operation, const GuardedPlane<T>& source, int32_t r) {
     const auto in = source.View();
     auto result = GuardedPlane<T>(in.width, in.height, in.step).FillWithNoise(8);
-    r = std::min(r, (std::min(in.width, in.height) - 1) / 2);
     for (int32_t y = 0; y < in.height; ++y) {
         for (int32_t x = 0; x < in.width; ++x) {
             uint64_t sums[4] = {};
@@ -82,7 +71,7 @@ GuardedPlane<T> Naive(const Operation<T>& operation, const GuardedPlane<T>& sour
                 }
             }
             for (int32_t lane = 0; lane < std::min(3, in.step) && opaque; ++lane) {
-                result.At(x, y, lane) = static_cast<T>(mean(x, y, sums[lane], opaque));
+                result.At(x, y, lane) = static_cast<T>(sums[lane] / opaque);
             }
             if (operation.opaqueOnly) result.At(x, y, 3) = static_cast<T>(sums[3] / all);
         }
@@ -100,24 +89,21 @@ void ExpectExact(const Operation<T>& operation, int32_t width, int32_t height, i
         for (int32_t x = 0; x < width; ++x) source.At(x, y, 3) *= (x / 16 + y / 16) % 3 == 0;
     }
     const auto expected = Naive(operation, source, r);
-    testing::ExpectSameInEveryWay([&] {
-        // Without AVX2 the colours follow a rule of their own.
-        if (operation.step == 4 && !operation.opaqueOnly && CurrentInstructionSet() == InstructionSet::Sse41)
-            g_nSIMDLevel = 0;
-        return Blurred(operation, source, r) == expected;
-    });
+    testing::ExpectSameInEveryWay([&] { return Blurred(operation, source, r) == expected; });
 }
 
 TEST(BoxBlur, EqualsBruteForceInEveryWay) {
     struct Case {
         int32_t width, height, radius;
     };
-    std::vector<Case> cases{{131, 70, 1}, {143, 61, 5}, {133, 123, 60}, {10, 6, 5}, {1, 9, 3}, {200, 4, 9}};
+    std::vector<Case> cases{{131, 70, 1}, {143, 61, 5}, {133, 123, 60}, {10, 6, 5},
+                            {1, 9, 3},    {200, 4, 9},  {9, 7, 1 << 30}};
     for (int32_t width = 0; width <= 17; ++width) cases.push_back({width, 11, 2});
     for (const auto& [width, height, radius] : cases) {
         ExpectExact(kColours, width, height, radius);
         ExpectExact(kOpaque, width, height, radius);
         ExpectExact(kLuminance, width, height, radius);
+        ExpectExact(kLuminanceSSE4, width, height, radius);
         ExpectExact(kAlpha, width, height, radius);
     }
 }
@@ -157,71 +143,43 @@ TEST(BoxBlur, TransparentPixelsGiveNoColour) {
     EXPECT_THAT(std::vector(&result.At(5, 1), &result.At(5, 1) + 4), ::testing::ElementsAreArray(kept));
 }
 
-// True for the pixels that lie in whole groups, counted from where a part of the run reaches windows that
-// lose a column for each one they gain.
-bool InWholeGroup(int32_t x, int32_t width, int32_t r, int32_t group) {
-    const int32_t parts = RegionWorkerCount();
-    for (int32_t i = 0; i < parts; ++i) {
-        const MVRECT part = SplitColumns4({0, 0, width, 1}, i, parts);
-        if (x < part.left || x >= part.right) continue;
-        const int32_t begin = std::max(part.left, r + 1), end = std::min(part.right, width - r);
-        return x >= begin && x < begin + (end - begin) / group * group;
-    }
-    return false;
-}
-
 template <class T>
-void ExpectRounding(const Operation<T>& operation, const GuardedPlane<T>& source, int32_t r,
-                    const Mean& mean) {
-    const testing::SwitchesRestored restored;
-    g_bUseAVX2 = false;
-    for (const bool threaded : {false, true}) {
-        SCOPED_TRACE(threaded ? "split" : "inline");
-        s_bEnableSBMT = threaded;
-        testing::UseWorkers(3);
-        const auto expected = Naive(operation, source, r, mean);
-        EXPECT_TRUE(Blurred(operation, source, r) == expected);
-        EXPECT_FALSE(expected == Naive(operation, source, r)) << "no pixel shows the rule";
-    }
-}
-
-TEST(BoxBlur, ColoursRoundHalvedSumsWithoutAVX2) {
-    if (GetSIMDLevel() < 2) GTEST_SKIP();
-    for (const int32_t r : {1, 5, 20}) {
-        const auto source = GuardedPlane<uint16_t>(94, 43).FillWithNoise();
-        ExpectRounding(
-            kColours, source, r, [=](int32_t x, int32_t y, uint64_t sum, uint32_t count) -> uint64_t {
-                if (y == 0 || !InWholeGroup(x, 94, r, 2)) return sum / count;
-                return std::lrint(static_cast<float>(sum >> 1) / (static_cast<float>(count) * 0.5f));
-            });
-    }
-
-    const testing::SwitchesRestored restored;
-    GuardedPlane<uint16_t> source(5, 5);
-    for (int32_t y = 0; y < 5; ++y) std::fill_n(source.View().Row(y), 20, uint16_t{5});
-    source.At(2, 2) = 10;
-    for (const auto& [level, mean] : {std::pair{0, 5}, std::pair{2, 6}}) {
-        g_nSIMDLevel = level;
-        g_bUseAVX2 = false;
-        EXPECT_EQ(mean, Blurred(kColours, source, 1).At(2, 2));
-    }
-}
-
-TEST(BoxBlur, LuminanceSSE4MultipliesByReciprocals) {
-    for (const int32_t r : {15, 19}) {
-        // White with a few samples a little darker: single precision cannot tell their mean from white.
-        auto source = White<uint16_t>(95, 43, 1);
-        for (int32_t y = 0; y < 43; y += 32) {
-            for (int32_t x = 0; x < 95; x += 48) source.At(x, y) = 65534;
+void ExpectRegionsEqualTheWhole(const Operation<T>& operation) {
+    constexpr int32_t kWidth = 150, kHeight = 130, r = 62;
+    const auto source = GuardedPlane<T>(kWidth, kHeight, operation.step).FillWithNoise();
+    auto whole = source, part = source;
+    ASSERT_EQ(S_OK, operation.run(source.View(), whole.View(), r));
+    for (const MVRECT& region : {MVRECT{0, 0, kWidth, 40},
+                                 {0, 0, kWidth, 1},
+                                 {0, kHeight - 1, kWidth, kHeight},
+                                 {0, 0, 1, kHeight},
+                                 {kWidth - 1, 0, kWidth, 1},
+                                 {70, 64, 75, 66}}) {
+        const int32_t left = std::max(0, region.left - r), top = std::max(0, region.top - r);
+        const auto withMargin = [&](auto plane) {
+            plane.first = plane.At(left, top);
+            plane.width = std::min(kWidth, region.right + r) - left;
+            plane.height = std::min(kHeight, region.bottom + r) - top;
+            return plane;
+        };
+        part = source;
+        ASSERT_EQ(S_OK, operation.run(withMargin(source.View()), withMargin(part.View()), r));
+        for (int32_t y = region.top; y < region.bottom; ++y) {
+            const T* const row = &part.At(region.left, y);
+            ASSERT_TRUE(std::equal(row, row + region.Width() * operation.step, &whole.At(region.left, y)))
+                << region.Width() << " x " << region.Height() << ", row " << y;
         }
-        ExpectRounding(kLuminanceSSE4, source, r,
-                       [=](int32_t x, int32_t y, uint64_t sum, uint32_t count) -> uint64_t {
-                           const bool row = s_bEnableSBMT ? y == 0 : y > r && y < 43 - r;
-                           if (!row || !InWholeGroup(x, 95, r, 4)) return sum / count;
-                           const float mean = static_cast<float>(sum) * (1.0f / static_cast<float>(count));
-                           return static_cast<uint64_t>(std::min(mean, 65535.0f));
-                       });
     }
+}
+
+TEST(BoxBlur, ARegionWithItsMarginEqualsTheWholePicture) {
+    ExpectRegionsEqualTheWhole(kColours);
+    ExpectRegionsEqualTheWhole(kOpaque);
+    ExpectRegionsEqualTheWhole(kLuminance);
+    ExpectRegionsEqualTheWhole(kAlpha);
+    EXPECT_EQ(62, FitBoxRadius(62, 150, 125));
+    EXPECT_EQ(61, FitBoxRadius(62, 150, 124));
+    EXPECT_EQ(0, FitBoxRadius(62, 2, 130));
 }
 
 TEST(BoxBlur, BandsEqualOneCall) {
