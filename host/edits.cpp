@@ -11,29 +11,41 @@
 
 namespace {
 
-using pixora::CropRegion;
-using pixora::TrTaskInfo;
+using namespace pixora;
 
 struct Slider {
     const char* name;
     int lowest;
     int highest;
     bool hasFractions;
-    void (*set)(TrTaskInfo& edits, double value);
+    TaskID task;  // pushed when the user names the slider
+    void (*set)(TrTaskInfo& values, double value);
 };
 
 constexpr Slider kSliders[] = {
-    {"exposure", -5, 5, true, [](TrTaskInfo& t, double v) { t.toneSetting.dExposure = v; }},
-    {"whites", -100, 100, false, [](TrTaskInfo& t, double v) { t.toneSetting.nWhitePoint = v; }},
-    {"blacks", -100, 100, false, [](TrTaskInfo& t, double v) { t.toneSetting.nBlackPoint = v; }},
-    {"brightness", -100, 100, false, [](TrTaskInfo& t, double v) { t.toneSetting.nBrightness = v; }},
-    {"contrast", -100, 100, false, [](TrTaskInfo& t, double v) { t.toneSetting.nContrast = v; }},
-    {"temperature", 2000, 50000, false,
-     [](TrTaskInfo& t, double v) { t.whiteBalanceSetting.nTemperature = v; }},
-    {"tint", -300, 300, false, [](TrTaskInfo& t, double v) { t.whiteBalanceSetting.nTint = v; }},
-    {"saturation", -100, 100, false, [](TrTaskInfo& t, double v) { t.saturationSetting.nSaturation = v; }},
-    {"sharpness", 0, 100, false, [](TrTaskInfo& t, double v) { t.sharpnessSetting.nAmount = v; }},
-    {"angle", -180, 180, true, [](TrTaskInfo& t, double v) { t.cropRotateSetting.fAngle = v; }},
+    // Tone
+    {"exposure", -5, 5, true, TASK_TONE, [](auto& t, double v) { t.toneSetting.dExposure = v; }},
+    {"whites", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nWhitePoint = v; }},
+    {"blacks", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nBlackPoint = v; }},
+    {"brightness", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nBrightness = v; }},
+    {"contrast", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nContrast = v; }},
+
+    // Colour
+    {"temperature", 2000, 50000, false, TASK_WHITE_BALANCE,
+     [](auto& t, double v) { t.whiteBalanceSetting.nTemperature = v; }},
+    {"tint", -300, 300, false, TASK_WHITE_BALANCE,
+     [](auto& t, double v) { t.whiteBalanceSetting.nTint = v; }},
+    {"saturation", -100, 100, false, TASK_SATURATION,
+     [](auto& t, double v) { t.saturationSetting.nSaturation = v; }},
+
+    // Detail
+    {"sharpness", 0, 100, false, TASK_SHARPNESS,
+     [](auto& t, double v) {
+         t.sharpnessSetting = {.nAmount = int(v), .fRadius = 5, .fInfoRadius = 8, .nDetail = 10};
+     }},
+
+    // Geometry
+    {"angle", -180, 180, true, TASK_NONE, [](auto& t, double v) { t.cropRotateSetting.fAngle = v; }},
 };
 
 double ReadNumber(const Slider& slider, const std::string& text) {
@@ -56,15 +68,18 @@ void ReadCrop(const std::string& text, CropRegion& crop) {
         throw std::runtime_error("crop=" + text + ": wants left,top,width,height in pixels");
 }
 
-void ReadEdit(const std::string& argument, TrTaskInfo& edits) {
+void ReadEdit(const std::string& argument, Edits& edits) {
     const size_t equals = argument.find('=');
     const std::string name = argument.substr(0, equals);
     const std::string value = equals == std::string::npos ? "" : argument.substr(equals + 1);
-    if (name == "crop") return ReadCrop(value, edits.cropRotateSetting);
+    if (name == "crop") return ReadCrop(value, edits.values.cropRotateSetting);
 
     std::string names = "crop";
     for (const Slider& slider : kSliders) {
-        if (name == slider.name) return slider.set(edits, ReadNumber(slider, value));
+        if (name == slider.name) {
+            if (slider.task != TASK_NONE) edits.tasks.insert(slider.task);
+            return slider.set(edits.values, ReadNumber(slider, value));
+        }
         names += std::string(", ") + slider.name;
     }
     throw std::runtime_error("unknown edit " + argument + ", there are " + names);
@@ -72,14 +87,12 @@ void ReadEdit(const std::string& argument, TrTaskInfo& edits) {
 
 }  // namespace
 
-TrTaskInfo ReadEdits(std::span<char*> arguments) {
-    TrTaskInfo edits;
-    edits.eEffectVersion = pixora::EFFECT_VERSION_8;  // to be stored with the edits: it keeps their look
-    edits.whiteBalanceSetting.nWhitePointTemperature = 5000;  // a raw photo would know its own
-    edits.whiteBalanceSetting.nTemperature = 5000;
-    edits.sharpnessSetting.fRadius = 5;
-    edits.sharpnessSetting.fInfoRadius = 8;
-    edits.sharpnessSetting.nDetail = 10;
+Edits ReadEdits(std::span<char*> arguments) {
+    Edits edits;
+    edits.values.eEffectVersion = EFFECT_VERSION_8;  // to be stored with the edits: it keeps their look
+    edits.tasks = {TASK_TONE};  // even without effect: its version chooses the order of all tasks
+    edits.values.whiteBalanceSetting.nWhitePointTemperature = 5000;  // a raw photo would know its own
+    edits.values.whiteBalanceSetting.nTemperature = 5000;
     for (const char* argument : arguments) ReadEdit(argument, edits);
     return edits;
 }

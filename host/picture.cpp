@@ -4,14 +4,17 @@
 #include <turbojpeg.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <cmath>
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <random>
 #include <stdexcept>
 #include <string_view>
 
@@ -219,7 +222,59 @@ void WritePng(FILE* file, Picture& picture) {
     if (!error.empty()) throw std::runtime_error(error);
 }
 
+// ---- Sizes ----
+
+// The pixels of the source that make one of the result: a tent as wide as the larger of the two pixels.
+struct Taps {
+    int first = 0;
+    std::vector<float> weights;
+};
+
+std::vector<Taps> MakeTaps(int from, int to) {
+    const double step = double(from) / to, reach = std::max(1.0, step);
+    std::vector<Taps> all(to);
+    for (int i = 0; i < to; ++i) {
+        const double centre = (i + 0.5) * step - 0.5;
+        Taps& taps = all[i];
+        taps.first = std::max(0, int(std::ceil(centre - reach)));
+        float sum = 0;
+        for (int at = taps.first; at < from && at < centre + reach; ++at)
+            sum += taps.weights.emplace_back(1 - std::fabs(at - centre) / reach);
+        for (float& weight : taps.weights) weight /= sum;
+    }
+    return all;
+}
+
 }  // namespace
+
+Picture Resized(const Picture& picture, int width, int height) {
+    Picture result{.width = width, .height = height, .hasAlpha = picture.hasAlpha};
+    result.Allocate();
+    const std::vector<Taps> columns = MakeTaps(picture.width, width), rows = MakeTaps(picture.height, height);
+    for (int y = 0; y < height; ++y) {
+        std::vector<float> line(picture.RowBytes());
+        const uint8_t* source = &picture.pixels[size_t(rows[y].first) * line.size()];
+        for (const float weight : rows[y].weights) {
+            for (float& sum : line) sum += weight * *source++;
+        }
+        for (int i = 0; i < width * 4; ++i) {
+            const Taps& taps = columns[i / 4];
+            float sum = 0.5f;
+            for (size_t k = 0; k < taps.weights.size(); ++k)
+                sum += taps.weights[k] * line[(taps.first + k) * 4 + i % 4];
+            result.Row(y)[i] = static_cast<uint8_t>(sum);
+        }
+    }
+    return result;
+}
+
+void AddGrain(Picture& picture) {
+    std::minstd_rand random(1);
+    for (size_t i = 0; i < picture.pixels.size(); ++i) {
+        if (i % 4 != 3)
+            picture.pixels[i] = uint8_t(std::clamp(picture.pixels[i] + int(random() % 7) - 3, 0, 255));
+    }
+}
 
 bool IsJpegName(const std::string& path) {
     std::string ending = std::filesystem::path(path).extension();

@@ -44,6 +44,10 @@ struct Picture {
     void Allocate() { pixels.resize(size_t(height) * RowBytes()); }
 };
 
+// For pictures of 8 bits.
+Picture Resized(const Picture& picture, int width, int height);
+void AddGrain(Picture& picture);  // as a camera does
+
 // The name decides how a picture is written. Throws for names that end neither in .jpg, .jpeg nor .png.
 bool IsJpegName(const std::string& path);
 

@@ -267,6 +267,8 @@ public:
     HRESULT ManualBrush_AddPoint(int32_t x, int32_t y, int32_t nRadius, uint8_t bNewStroke, uint8_t bPaint,
                                  const BufferData* pOutput) override;
 
+    std::shared_ptr<CMasterImage> m_fnFindImage(int32_t lImageID);  // null for an unknown identifier
+
 private:
     explicit CPixora(IUnknown* pOuter);
 
@@ -289,8 +291,6 @@ private:
     template <class Buffer>
     HRESULT m_fnRegisterRatio(const HostCall& call, int32_t lImageID, int32_t lBufferID, float fRatio,
                               const Buffer* pRatioBuffer);
-
-    std::shared_ptr<CMasterImage> m_fnFindImage(int32_t lImageID);  // null for an unknown identifier
 
     // Answers work(pImage) for a buffer, which lives on meanwhile even if another thread releases its
     // picture. It stands in engine_buffers.h.

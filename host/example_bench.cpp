@@ -1,0 +1,118 @@
+// Each example on a photo of 24 megapixels with the caches off, and on its preview with them on, while the
+// user drags its sliders.
+#include <cmath>
+#include <cstring>
+#include <memory>
+
+#include "example.h"
+#include "platform/clock.h"
+#include "runtime/bench_support.h"
+#include "runtime/performance_center.h"
+
+namespace pixora::host {
+namespace {
+
+constexpr double kPhotoPixels = 24e6, kPreviewPixels = 2.5e6;
+
+struct Pictures {
+    explicit Pictures(const Sample& sample) : name(sample.name) {
+        const Picture small = LoadSample(sample, 1000);
+        photo = LoadSample(sample, int(1000 * std::sqrt(kPhotoPixels / small.width / small.height)));
+        AddGrain(photo);
+        const double ratio = std::sqrt(kPreviewPixels / kPhotoPixels);
+        preview = Resized(photo, int(photo.width * ratio), int(photo.height * ratio));
+    }
+
+    std::string name;
+    Picture photo;
+    Picture preview;
+};
+
+// Those of the last benchmark often serve the next.
+const Pictures& PicturesOf(const Sample& sample) {
+    static std::unique_ptr<Pictures> last;
+    if (!last || last->name != sample.name) last = std::make_unique<Pictures>(sample);
+    return *last;
+}
+
+// Of the last render: with masks and tables, without reading the source and writing the output.
+double TaskSeconds(const Editor& editor) {
+    std::vector<PerformanceRecord> records;
+    g_PerformanceCenter.GetRecordCount(editor.ImageID(), editor.BufferID());
+    g_PerformanceCenter.GetRecords(editor.ImageID(), editor.BufferID(), records);
+    double seconds = 0;
+    for (const PerformanceRecord& record : records) {
+        const bool isTask =
+            record.nCategory == PERFORMANCE_TASK_5 && std::strncmp(record.name, "Total", 6) != 0;
+        if (isTask || record.nCategory == PERFORMANCE_EFFECT_DATA) seconds += record.dSeconds;
+    }
+    return seconds;
+}
+
+void Measure(benchmark::State& state, const Example& example, bool isPreview) try {
+    const Pictures& pictures = PicturesOf(example.sample);
+    const Picture& buffer = isPreview ? pictures.preview : pictures.photo;
+    const double pixels = double(buffer.width) * buffer.height;
+    const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
+    SetProperty(*engine, PROPERTY_ALL_CACHES, isPreview);
+    SetProperty(*engine, PROPERTY_PERFORMANCE, 1);
+    const double copy = bench::CopySeconds() * pixels / kPhotoPixels;
+    const size_t pagesBefore = platform::PagesInUse();
+
+    Photo photo(*engine, 1, pictures.photo);
+    Editor editor(photo, 1, buffer);
+    const Answers answers = editor.Apply(example.tool);
+    const Picture first = editor.Render();
+    const bool onlyAnswers = first.pixels == buffer.pixels;  // then the tool itself is what takes the time
+    if (onlyAnswers && answers.empty()) return state.SkipWithError("the example does nothing");
+
+    Picture result = first;
+    platform::ResetPeakPages();
+    double best = 1e9, bestOfTasks = 1e9;
+    int32_t round = 0;
+    for (auto _ : state) {
+        double start = platform::Seconds();
+        editor.Drag({.amount = 0.95 - 0.05 * (round++ % 4)});
+        if (!onlyAnswers) {
+            const ROI frame = editor.Frame();
+            result.width = frame.width;
+            result.height = frame.height;
+            result.Allocate();
+            start = platform::Seconds();
+            editor.Start();
+            Check(editor.Run(OutputInto(result)));
+        }
+        const double seconds = platform::Seconds() - start;
+        state.SetIterationTime(seconds);
+        best = std::min(best, seconds);
+        bestOfTasks = std::min(bestOfTasks, TaskSeconds(editor));
+    }
+    const size_t peak = platform::PeakPages() - pagesBefore;
+
+    if (editor.Drag({}) != answers || editor.Render().pixels != first.pixels)
+        return state.SkipWithError("the first picture does not come back");
+    state.counters["copies"] = best / copy;
+    state.counters["task_copies"] = bestOfTasks / copy;
+    state.counters["peak bytes a pixel"] = double(peak) / pixels;
+} catch (const std::exception& error) {
+    state.SkipWithError(error.what());
+}
+
+}  // namespace
+}  // namespace pixora::host
+
+// Only here are the rows of all files known.
+int main(int argc, char** argv) {
+    using namespace pixora::host;
+    for (const Example& example : AllExamples()) {
+        for (const bool isPreview : {false, true}) {
+            const std::string name = "Example/" + example.name + (isPreview ? "/preview" : "");
+            benchmark::RegisterBenchmark(name.c_str(), Measure, example, isPreview)
+                ->UseManualTime()
+                ->Iterations(isPreview ? 20 : 4)
+                ->Unit(benchmark::kMillisecond);
+        }
+    }
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}

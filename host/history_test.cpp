@@ -1,0 +1,173 @@
+// Each example among the others: whatever was before, a render equals that of a fresh engine.
+// PIXORA_HISTORY_SEED and PIXORA_HISTORY_STEPS choose other and longer histories.
+#include <chrono>
+#include <cstdlib>
+#include <sstream>
+#include <thread>
+
+#include "example_testing.h"
+
+namespace pixora::host {
+namespace {
+
+struct Step {
+    const Example* example = nullptr;
+    Use use;
+    Size size = kFull;
+};
+
+// On a photo that is not its own a detection may find nothing. Then a fresh engine must find nothing too.
+Answers Take(const Step& step, Desk& desk) try {
+    return desk[step.size].Apply(step.example->tool, step.use);
+} catch (const std::exception& error) {
+    return {{error.what(), {}}};
+}
+
+class History {
+public:
+    History(const Example& example, const Variant& variant, uint32_t seed)
+        : m_example(example),
+          m_variant(variant),
+          m_pictures(example.sample),
+          m_desk(m_pictures, variant),
+          m_random(seed) {
+        ChooseWay();
+    }
+
+    void Advance() {
+        if (OneIn(12)) Clear();
+        if (OneIn(8)) ChooseWay();
+        if (OneIn(4)) m_size = m_size == kFull ? kHalf : kFull;
+        if (!OneIn(6)) Edit();
+        if (OneIn(8)) return;  // edits pile up unseen
+
+        const MVRECT part = OneIn(4) ? m_desk.RandomPart(m_size, m_random) : MVRECT{};
+        const HostPicture expected = CutOut(Replay(), part);
+        m_log << "render buffer " << m_size << (part.IsEmpty() ? "" : ", " + Text(part)) << '\n';
+        if (OneIn(6)) Cancel(part, expected);
+        if (OneIn(6)) RefusePages(part);
+        EXPECT_TRUE(Same(expected, m_desk.Render(m_size, part)));
+    }
+
+    std::string Log() const { return m_log.str(); }
+
+private:
+    int32_t Below(size_t end) { return static_cast<int32_t>(m_random() % end); }
+    bool OneIn(int32_t count) { return Below(count) == 0; }
+
+    // Both buffers, since they share the warps.
+    void Clear() {
+        m_log << "clear\n";
+        for (const Size size : {kFull, kHalf}) m_desk[size].Clear();
+        m_steps.clear();
+        m_answers.clear();
+    }
+
+    void ChooseWay() {
+        const std::vector<InstructionSet> sets = testing::AvailableInstructionSets();
+        const Way way{.workers = 1 + Below(4),
+                      .blocks = OneIn(2) ? 1 : 2 + Below(5),
+                      .sideBySide = OneIn(3),
+                      .imageCache = !OneIn(4),
+                      .dataCache = !OneIn(4),
+                      .fastMask = !OneIn(4),
+                      .regenerate = OneIn(8),
+                      .instructions = sets[Below(sets.size())]};
+        m_log << way << '\n';
+        m_desk.Choose(way);
+    }
+
+    // Often the last tool once more, as when a slider is dragged: only then do caches come into play.
+    void Edit() {
+        Step step;
+        if (!m_steps.empty() && OneIn(2)) {
+            step = m_steps.back();
+        } else {
+            step.example = OneIn(3) ? &m_example : &AllExamples()[Below(AllExamples().size())];
+            const int32_t first = step.example->firstVersion;
+            step.use.version = first + Below(EFFECT_VERSION_LATEST - first + 1);
+        }
+        step.size = m_size;
+        step.use.amount = Below(5) / 4.0;
+        step.use.onlySlider = OneIn(3) ? Below(4) : -1;
+        m_log << step.example->name << " on buffer " << step.size << ", version " << step.use.version
+              << ", amount " << step.use.amount << " for slider " << step.use.onlySlider << '\n';
+        m_steps.push_back(step);
+        m_answers.push_back(Take(step, m_desk));
+    }
+
+    HostPicture Replay() {
+        Desk fresh(m_pictures, m_variant);
+        SetProperty(fresh.Engine(), PROPERTY_MULTI_THREAD, 0);
+        for (size_t i = 0; i < m_steps.size(); ++i) {
+            EXPECT_EQ(Take(m_steps[i], fresh), m_answers[i]) << m_steps[i].example->name;
+        }
+        return fresh.Render(m_size);
+    }
+
+    // Before the render or at some time during it. A render that says it got through must be right.
+    void Cancel(const MVRECT& part, const HostPicture& expected) {
+        const std::chrono::microseconds delay(OneIn(3) ? 0 : Below(3000));
+        m_log << "  first with a cancel after " << delay.count() << " microseconds\n";
+        const HostPicture output = m_desk.Output(m_size, part);
+        m_desk[m_size].Start();
+        std::jthread user([&] {
+            std::this_thread::sleep_for(delay);
+            m_desk[m_size].Call(&IPixora2::Image_CancelRunAllTask);
+        });
+        if (delay.count() == 0) user.join();
+        const HRESULT hr = m_desk.Run(m_size, output, part);
+        if (delay.count() == 0) {
+            EXPECT_TRUE(FAILED(hr)) << "the cancel was not heard";
+        } else if (SUCCEEDED(hr)) {
+            EXPECT_TRUE(Same(expected, output));
+        }
+    }
+
+    // Its picture proves nothing: a task whose information could not be made renders without.
+    void RefusePages(const MVRECT& part) {
+        const int32_t granted = Below(OneIn(2) ? 4 : 24);
+        m_log << "  first with pages refused after " << granted << '\n';
+        const HostPicture output = m_desk.Output(m_size, part);
+        m_desk[m_size].Start();
+        platform::FailPagesAfter(granted);
+        m_desk.Run(m_size, output, part);
+        platform::FailPagesAfter(-1);
+    }
+
+    const Example& m_example;
+    const Variant& m_variant;
+    const Pictures m_pictures;
+    Desk m_desk;
+    std::minstd_rand m_random;
+    Size m_size = kFull;
+    std::vector<Step> m_steps;  // since the last clear
+    std::vector<Answers> m_answers;
+    std::ostringstream m_log;
+};
+
+int32_t FromEnvironment(const char* name, int32_t otherwise) {
+    const char* const text = std::getenv(name);
+    return text ? std::atoi(text) : otherwise;
+}
+
+void TryInAHistory(const Example& example, const Variant& variant) {
+    constexpr int32_t kStepsOfAll = testing::kSanitized ? 200 : 1000, kFewest = kStepsOfAll / 40;
+    const int32_t share = kStepsOfAll / static_cast<int32_t>(AllExamples().size());
+    const int32_t steps = FromEnvironment("PIXORA_HISTORY_STEPS", std::max(share, kFewest));
+    const int32_t seed = FromEnvironment("PIXORA_HISTORY_SEED", 1);
+    uint32_t ownSeed = seed;
+    for (const char letter : example.name) ownSeed = ownSeed * 31 + letter;
+
+    History history(example, variant, ownSeed);
+    for (int32_t i = 0; i < steps; ++i) {
+        history.Advance();
+        ASSERT_FALSE(::testing::Test::HasFailure()) << "seed " << seed << ", step " << i << " of\n"
+                                                    << history.Log();
+    }
+}
+
+const bool kRegistered = ForEachExample("History", TryInAHistory);
+
+}  // namespace
+}  // namespace pixora::host
