@@ -1,6 +1,7 @@
 #include "pixel/debug_image.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <iterator>
@@ -27,7 +28,7 @@ protected:
         fs::remove_all(m_folder);
     }
 
-    const fs::path m_folder = fs::path(::testing::TempDir()) / "debug images";
+    const fs::path m_folder = fs::path(::testing::TempDir()) / ("debug images " + std::to_string(getpid()));
 };
 
 // The fields of a little-endian TIFF file and the bytes of its one strip, read without the writer's help.
