@@ -75,10 +75,14 @@ public:
         Desk desk(m_pictures, m_variant);
         desk[m_size].Apply(m_example.tool, m_use);
         std::minstd_rand random(m_use.version * 2 + m_size);
-        for (int i = 0; i < 16; ++i) {
+        const ROI frame = desk[m_size].Frame();
+        std::vector<MVRECT> parts{{0, 0, 1, 1}, {0, 0, frame.width, 1}};
+        if (frame.angle == 0) parts.push_back({frame.width - 1, 0, frame.width, frame.height});
+        while (parts.size() < 16) parts.push_back(desk.RandomPart(m_size, random));
+        for (size_t i = 0; i < parts.size(); ++i) {
             const Way way{.workers = 2, .blocks = i % 3 ? 1 : 9, .imageCache = i >= 8, .dataCache = i >= 8};
             desk.Choose(way);
-            const MVRECT part = desk.RandomPart(m_size, random);
+            const MVRECT& part = parts[i];
             ASSERT_TRUE(Same(CutOut(Look(), part), desk.Render(m_size, part))) << Text(part) << ", " << way;
         }
     }

@@ -89,7 +89,7 @@ private:
         }
         step.size = m_size;
         step.use.amount = Below(5) / 4.0;
-        step.use.onlySlider = OneIn(3) ? Below(4) : -1;
+        step.use.onlySlider = OneIn(3) ? Below(6) : -1;
         m_log << step.example->name << " on buffer " << step.size << ", version " << step.use.version
               << ", amount " << step.use.amount << " for slider " << step.use.onlySlider << '\n';
         m_steps.push_back(step);

@@ -1,30 +1,17 @@
 // A photographer moves one slider after another on a 24-megapixel photo.
 #include <cstring>
-#include <random>
 
-#include "com/engine_object.h"
-#include "picture.h"
+#include "editor.h"
 #include "pixel/image_stretch.h"
 #include "runtime/bench_support.h"
 #include "runtime/configuration.h"
 #include "runtime/performance_center.h"
 
-namespace pixora {
+namespace pixora::host {
 namespace {
 
 constexpr int32_t kWidth = 6000, kHeight = 4000;
 constexpr int64_t kPixels = int64_t{kWidth} * kHeight;
-
-BufferData Describe(Picture& picture) {
-    BufferData record;
-    record.pBuffer = picture.Row(0);
-    record.nWidth = picture.width;
-    record.nHeight = picture.height;
-    record.nStride = picture.RowBytes();
-    record.nColorDepth = 8;
-    record.nChannelBoundary = 255;
-    return record;
-}
 
 // A sample enlarged, with the grain of a camera.
 Picture MakePhoto() {
@@ -33,19 +20,13 @@ Picture MakePhoto() {
     photo.height = kHeight;
     photo.Allocate();
     CImageStretch().StretchImage(HostRows(Describe(sample)), Describe(photo), MV_STRETCH_IPP_CUBIC);
-    std::minstd_rand random(1);
-    for (uint8_t& sample8 : photo.pixels) {
-        sample8 = static_cast<uint8_t>(std::clamp(sample8 + int32_t(random() % 7) - 3, 0, 255));
-    }
+    AddGrain(photo);
     return photo;
 }
 
 class Session {
 public:
     Session() : m_photo(Shared()), m_result(m_photo) {
-        void* object = nullptr;
-        CPixora::CreateInstance(nullptr)->InnerQueryInterface(IID_IPixora2, &object);
-        m_engine.reset(static_cast<IPixora2*>(object));
         m_edits.eEffectVersion = EFFECT_VERSION_8;
         m_edits.whiteBalanceSetting.nWhitePointTemperature = 5000;
         m_edits.whiteBalanceSetting.nTemperature = 5600;
@@ -56,11 +37,7 @@ public:
         m_edits.sharpnessSetting.fInfoRadius = 8;
         m_edits.sharpnessSetting.nDetail = 10;
         m_edits.sharpnessSetting.nAmount = 20;
-        const BufferData output = Describe(m_result);
-        m_edits.outputBufferSetting.pBuffer = output.pBuffer;
-        m_edits.outputBufferSetting.nWidth = output.nWidth;
-        m_edits.outputBufferSetting.nHeight = output.nHeight;
-        m_edits.outputBufferSetting.nStride = output.nStride;
+        m_edits.outputBufferSetting = OutputInto(m_result);
     }
 
     bool Open() {
@@ -93,12 +70,9 @@ private:
     }
     bool Render() { return Push({TASK_OUTPUT_BUFFER}) && m_engine->Image_RunAllTask(0, 0, ROI{}) == S_OK; }
 
-    struct Releaser {
-        void operator()(IUnknown* object) const { object->Release(); }
-    };
     Picture& m_photo;
     Picture m_result;
-    std::unique_ptr<IPixora2, Releaser> m_engine;
+    const Reference<IPixora2> m_engine = CreateEngine(&DllGetClassObject);
     TrTaskInfo m_edits;
 };
 
@@ -143,4 +117,4 @@ void First(benchmark::State& state) {
 BENCHMARK(First)->Name("RenderPhoto/first")->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
-}  // namespace pixora
+}  // namespace pixora::host
