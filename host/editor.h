@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <concepts>
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
@@ -149,7 +150,11 @@ public:
     int32_t ImageID() const { return m_photo.m_id; }
     int32_t BufferID() const { return m_bufferID; }
 
-    void Answer(const std::string& name, double value) { Answer(name, {value}); }
+    // Some numbers, or an array of them.
+    template <std::convertible_to<double>... Numbers>
+    void Answer(const std::string& name, Numbers... numbers) {
+        m_run.answers[name] = {static_cast<double>(numbers)...};
+    }
     template <std::ranges::range Values = std::initializer_list<double>>
     void Answer(const std::string& name, const Values& values) {
         m_run.answers[name].assign(std::ranges::begin(values), std::ranges::end(values));

@@ -35,7 +35,8 @@ const Pictures& PicturesOf(const Sample& sample) {
     return *last;
 }
 
-// Of the last render: with masks and tables, without reading the source and writing the output.
+// Of the last render: with masks and tables, without reading the source and writing the output. Steps behind
+// the blocks, such as the crop, leave no record.
 double TaskSeconds(const Editor& editor) {
     std::vector<PerformanceRecord> records;
     g_PerformanceCenter.GetRecordCount(editor.ImageID(), editor.BufferID());
@@ -92,7 +93,7 @@ void Measure(benchmark::State& state, const Example& example, bool isPreview) tr
     if (editor.Drag({}) != answers || editor.Render().pixels != first.pixels)
         return state.SkipWithError("the first picture does not come back");
     state.counters["copies"] = best / copy;
-    state.counters["task_copies"] = bestOfTasks / copy;
+    if (bestOfTasks > 0) state.counters["task_copies"] = bestOfTasks / copy;
     state.counters["peak bytes a pixel"] = double(peak) / pixels;
 } catch (const std::exception& error) {
     state.SkipWithError(error.what());
