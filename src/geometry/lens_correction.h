@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "pixel/pixel_buffer.h"
+#include "tasks/effect.h"
 #include "tasks/setting.h"
 
 namespace pixora {
@@ -41,6 +43,26 @@ struct CLensCorrectSetting final
                    return p->dK1 == 0.0 && p->dK2 == 0.0 && p->dK3 == 0.0;
                });
     }
+};
+
+enum LensDirection : int32_t { LENS_TO_SOURCE = 0, LENS_TO_DESTINATION = 1 };
+
+// Takes pixels and masks through the model of lens_model.h. All calls may throw std::bad_alloc.
+class CLensCorrect final : public CBaseEffect {
+public:
+    CLensCorrect() : CBaseEffect(false) {}
+
+    // Makes rectROIOut of the corrected picture. The input shows rectROIIn, which holds the model's
+    // GetSrcROI. What lies outside the source is grey.
+    HRESULT ApplyLensCorrect(const PixelBuffer& input, const PixelBuffer& output,
+                             const CLensCorrectSetting& setting, int32_t nSrcWidth, int32_t nSrcHeight,
+                             const MVRECT& rectROIIn, const MVRECT& rectROIOut) const;
+
+    // Each byte of the output is the nearest one of the input in that direction, or 0 outside: with
+    // LENS_TO_SOURCE the mask as the corrected picture shows it. The output may be the input. E_INVALIDARG
+    // for masks of two sizes, empty ones, and a stride shorter than a row.
+    HRESULT ApplyLensCorrectMask(const BufferData& inputMask, const CLensCorrectSetting& setting,
+                                 LensDirection direction, const BufferData& outputMask) const;
 };
 
 }  // namespace pixora

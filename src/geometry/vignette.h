@@ -1,5 +1,9 @@
 #pragma once
 
+#include <vector>
+
+#include "geometry/vignette_mask.h"
+#include "tasks/effect.h"
 #include "tasks/setting.h"
 
 namespace pixora {
@@ -26,11 +30,36 @@ struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &T
 
     bool HasSameParameters(const CVignetteSetting& other) const { return Look(*this) == Look(other); }
 
+    bool IsInRange() const {
+        return nAmount >= -100 && nAmount <= 100 && nMidpoint >= 0 && nMidpoint <= 100 && nFeather >= 0 &&
+               nFeather <= 100 && nRoundness >= -100 && nRoundness <= 100;
+    }
+
     // The effect data is the mask curve.
     bool IsEqualParam(const CBaseTaskInfo* other) const override {
         const auto* same = SameTask(other);
         return same && nMidpoint == same->nMidpoint;
     }
+};
+
+struct CVignetteData final : CBaseEffectData {
+    VignetteWeights weights;
+};
+
+// The vignette of the uncropped picture.
+class CVignette final : public CBaseEffect {
+public:
+    HRESULT GenerateEffectData(const CVignetteSetting& setting, CVignetteData& data) const {
+        return m_fnCreateMaskCurveMapping(setting.nMidpoint, data.weights);
+    }
+
+    // Changes the pixels, which show the part, where they stand. The setting is in range.
+    HRESULT ApplyVignette(const PixelBuffer& pixels, const PicturePart& part, const CVignetteSetting& setting,
+                          const CVignetteData& data) const;
+
+    // For each sample up to nBoundary, how far the tone curve of an amount from -300 to 300 moves it; 0 for
+    // the others of 16 bits.
+    static HRESULT m_fnCreateToneMapping(int32_t nBoundary, int32_t nAmount, std::vector<float>& moves);
 };
 
 }  // namespace pixora

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "pixel/interpolate.h"
-#include "pixel/pixel_words.h"
 #include "platform/vectors.h"
 #include "runtime/region_kernel.h"
 

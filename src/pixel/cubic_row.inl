@@ -26,16 +26,17 @@ inline void FindTaps(const PictureWindow& source, const ShiftedRun& run, Taps& _
     }
 }
 
-// Two of the channels of 4 x 4 pixels, weighted: the low halves of their words (kShift 0: blue and red) or
-// the high ones (16: green and alpha). Lanes 0 and 2 add up to the first channel, 1 and 3 to the second.
-template <int kShift>
+// Two of the channels of 4 x 4 pixels, weighted: the low halves of their words (blue and red) or
+// the high ones (green and alpha). Lanes 0 and 2 add up to the first channel, 1 and 3 to the second.
+template <bool kHigh>
 [[gnu::always_inline]] inline Float4 WeighPixels(const uint16_t* first, ptrdiff_t stride, const Taps& taps,
                                                  int32_t i) {
     Float8 sum;
     for (int k = 0; k < 4; ++k) {
         Uint8 words;
         std::memcpy(&words, first + k * stride, sizeof words);
-        const Float8 row = __builtin_convertvector(reinterpret_cast<Int8>(words >> kShift & 65535), Float8);
+        words = kHigh ? words >> 16 : words & 65535;
+        const Float8 row = __builtin_convertvector(reinterpret_cast<Int8>(words), Float8);
         sum = k == 0 ? row * taps.down[k][i] : sum + row * taps.down[k][i];
     }
     Float8 weights;
@@ -47,6 +48,10 @@ template <int kShift>
     }
     sum *= weights;
     return __builtin_shufflevector(sum, sum, 0, 1, 2, 3) + __builtin_shufflevector(sum, sum, 4, 5, 6, 7);
+}
+
+inline int32_t Rounded(float value, int32_t nBoundary) {
+    return std::min(std::max(static_cast<int32_t>(value + 0.5f), 0), nBoundary);
 }
 
 uint64_t SamplePixels(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels) {
@@ -61,16 +66,18 @@ uint64_t SamplePixels(const PictureWindow& source, const ShiftedRun& run, uint16
         Float4 value{};
         if (taps.cubic[i]) [[likely]] {
             const uint16_t* first = from.Row(taps.row[i] - 1) + ptrdiff_t{4} * (taps.column[i] - 1);
-            const Float4 low = WeighPixels<0>(first, from.nStride, taps, i);
-            const Float4 high = WeighPixels<16>(first, from.nStride, taps, i);
+            // Of the four rows only the last is not in the cache yet.
+            __builtin_prefetch(first + ptrdiff_t{3} * from.nStride + 8 * ShiftedRun::kSize);
+            __builtin_prefetch(pixels + 4 * i, 1);
+            const Float4 low = WeighPixels<false>(first, from.nStride, taps, i);
+            const Float4 high = WeighPixels<true>(first, from.nStride, taps, i);
             value = __builtin_shufflevector(low, high, 0, 4, 1, 5) +
                     __builtin_shufflevector(low, high, 2, 6, 3, 7);
             alpha[i] = first[taps.nearest[i]];
         }
         std::memcpy(values + 4 * i, &value, sizeof value);
     }
-    const auto highest = static_cast<float>(from.nChannelBoundary);
-    for (int32_t i = 0; i < 4 * count; ++i) pixels[i] = LimitedSample(values[i] + 0.5f, highest);
+    for (int32_t i = 0; i < 4 * count; ++i) pixels[i] = Rounded(values[i], from.nChannelBoundary);
 
     uint64_t outside = 0;
     for (int32_t i = 0; i < count; ++i) {
@@ -95,17 +102,16 @@ uint64_t SampleChannel(const PictureWindow& source, const ShiftedRun& run, int32
         Float4 value{};
         if (taps.cubic[i]) [[likely]] {
             const uint16_t* first = from.Row(taps.row[i] - 1) + ptrdiff_t{4} * (taps.column[i] - 1);
-            value = channel == 1 ? WeighPixels<16>(first, from.nStride, taps, i)
-                                 : WeighPixels<0>(first, from.nStride, taps, i);
+            value = channel == 1 ? WeighPixels<true>(first, from.nStride, taps, i)
+                                 : WeighPixels<false>(first, from.nStride, taps, i);
         }
         std::memcpy(halves + 4 * i, &value, sizeof value);
     }
-    const auto highest = static_cast<float>(from.nChannelBoundary);
     uint16_t samples[ShiftedRun::kSize];
     for (int32_t i = 0; i < count; ++i) {
         const float* lanes = halves + 4 * i;
         const float first = lanes[0] + lanes[2], second = lanes[1] + lanes[3];
-        samples[i] = LimitedSample((channel == 2 ? second : first) + 0.5f, highest);
+        samples[i] = Rounded(channel == 2 ? second : first, from.nChannelBoundary);
     }
 
     uint64_t outside = 0;

@@ -2,7 +2,10 @@
 
 #include <cmath>
 
+#include "pixel/pixel_buffer.h"
+#include "tasks/effect.h"
 #include "tasks/setting.h"
+#include "tasks/source_info.h"
 
 namespace pixora {
 
@@ -29,6 +32,28 @@ private:
         return std::abs(dGrainParam2 - other.dGrainParam2) <= 0.001 &&
                std::abs(dGrainParam3 - other.dGrainParam3) <= 0.001;
     }
+};
+
+// The texels of a texture, row after row without gaps. Every texture is the beginning of one sequence, so the
+// longest serves all buffers of a picture.
+struct CGrainData final : CBaseEffectData {
+    platform::Pages pTexture;
+    size_t nTexels = 0;
+
+    bool Fits(const SourceInfo& source) const override;
+};
+
+// Adds a grey texture to the middle tones. The texture has seven tenths of the size of the host's picture and
+// is stretched over the buffer, so that a preview shows the grain of the full picture.
+class CGrain final : public CBaseEffect {
+public:
+    // E_OUTOFMEMORY also for more than 2^30 texels.
+    HRESULT InitGrainData(const SourceInfo& source, CGrainData& data) const;
+
+    // Changes the pixels, which show grainROI of the source, where they stand. The mask has their size.
+    HRESULT ApplyGrainMask(const PixelBuffer& pixels, const BufferData& effectMask, const SourceInfo& source,
+                           const MVRECT& grainROI, const CGrainSetting& setting,
+                           const CGrainData& data) const;
 };
 
 }  // namespace pixora

@@ -1,5 +1,7 @@
 #include "effects/detail/grain.h"
 
+#include "effects/detail/grain_texture.h"
+#include "runtime/kernel_testing.h"
 #include "tasks/setting_testing.h"
 
 namespace pixora {
@@ -22,6 +24,26 @@ TEST(Grain, ANewAmountKeepsTheTexture) {
     other.dGrainParam3 += 0.001;
     EXPECT_FALSE(setting.IsEqual(&other));
     EXPECT_FALSE(setting.IsEqualParam(&other));
+}
+
+TEST(Grain, TheTextureIsOneSequenceOnAnyNumberOfWorkers) {
+    const auto texture = [](size_t count) {
+        std::vector<uint16_t> texels(count);
+        EXPECT_EQ(S_OK, m_fnGenerateGrainTexture(texels.data(), count));
+        return texels;
+    };
+    const std::vector<uint16_t> known = texture(280 * 210);
+    EXPECT_EQ((std::vector<uint16_t>{29187, 28121, 31810}), texture(3));
+    EXPECT_EQ(31353, known.back());
+
+    // Long enough for several rounds, and for values beyond black and white
+    const std::vector<uint16_t> longer = texture(400'000);
+    EXPECT_TRUE(std::equal(known.begin(), known.end(), longer.begin()));
+    const testing::SwitchesRestored restored;
+    for (const int32_t workers : {1, 3}) {
+        testing::UseWorkers(workers);
+        EXPECT_TRUE(texture(longer.size()) == longer);
+    }
 }
 
 }  // namespace

@@ -58,6 +58,11 @@ public:
         return {*this, static_cast<int32_t>(std::clamp<int64_t>(nAmount, -kMaxAmount, kMaxAmount))};
     }
 
+    // The tables themselves, for effects that expose by another formula.
+    float Gain(int32_t nAmount) const { return m_gain[nAmount + kMaxAmount]; }
+    const uint16_t* Shoulder() const { return m_shoulder.data(); }
+    const float* Toe() const { return m_toe.data(); }
+
 private:
     std::vector<float> m_gain;         // 2^(n / 1000), from -kMaxAmount on
     std::vector<uint16_t> m_shoulder;  // for each level

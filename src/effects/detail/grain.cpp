@@ -1,0 +1,94 @@
+#include "effects/detail/grain.h"
+
+#include <algorithm>
+
+#include "effects/detail/grain_texture.h"
+#include "pixel/image_stretch.h"
+#include "pixel/pixel_words.h"
+#include "runtime/check.h"
+#include "runtime/saturate.h"
+
+namespace pixora {
+namespace {
+
+struct GrainParam {
+    HostRows mask;
+    float fAmount;  // for one step of the mask and one of the texture
+    float fBoundary;
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "effects/detail/grain.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+namespace {
+
+constexpr size_t kMaxTexels = size_t{1} << 30;
+
+int32_t TextureSide(int32_t nSide, const SourceInfo& source) {
+    return std::max(SaturatingCast<int32_t>(static_cast<float>(nSide) * 0.7f * source.fHostScale + 0.5), 1);
+}
+
+size_t TexelsFor(const SourceInfo& source) {
+    return static_cast<size_t>(TextureSide(source.source.nWidth, source)) *
+           TextureSide(source.source.nHeight, source);
+}
+
+BufferData GreyPlane(const platform::Pages& pages, int32_t nWidth, int32_t nHeight) {
+    return {{pages.Data<uint8_t>()},
+            {.nWidth = nWidth, .nHeight = nHeight, .nStride = 2 * nWidth, .ePixelFormat = PF_GRAY16}};
+}
+
+}  // namespace
+
+bool CGrainData::Fits(const SourceInfo& source) const {
+    return TexelsFor(source) <= nTexels;
+}
+
+HRESULT CGrain::InitGrainData(const SourceInfo& source, CGrainData& data) const {
+    if (data.Fits(source)) return S_OK;
+    const size_t texels = TexelsFor(source);
+    if (texels > kMaxTexels) return E_OUTOFMEMORY;
+    data.nTexels = 0;
+    data.pTexture = {};
+    data.pTexture = platform::Pages(texels * sizeof(uint16_t));
+    CHECK_ALLOC(data.pTexture);
+    CHECK_HR(m_fnGenerateGrainTexture(data.pTexture.Data<uint16_t>(), texels));
+    data.nTexels = texels;
+    return S_OK;
+}
+
+HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const BufferData& effectMask,
+                               const SourceInfo& source, const MVRECT& grainROI, const CGrainSetting& setting,
+                               const CGrainData& data) const {
+    CHECK_PTR(pixels.pBuffer);
+    CHECK_PTR(effectMask.pBuffer);
+    CHECK_PTR(data.Fits(source));
+    const int32_t width = source.source.nWidth, height = source.source.nHeight;
+    const StretchWindow window{
+        TextureSide(width, source), TextureSide(height, source), width, height, grainROI,
+        MV_STRETCH_IPP_LANCZOS};
+    const HostRows texture = GreyPlane(data.pTexture, window.nSourceWidth, window.nSourceHeight);
+    const platform::Pages bufGrain(sizeof(uint16_t) * pixels.nWidth * pixels.nHeight);
+    CHECK_ALLOC(bufGrain);
+    CHECK_HR(CImageStretch().StretchImage(texture.Sub(window.SourceRect()),
+                                          GreyPlane(bufGrain, pixels.nWidth, pixels.nHeight), window));
+
+    // A buffer of another size gets less. The amount stays finite, so that nothing comes of a mask of 0.
+    const double share = setting.dAmount / 100 * (source.fScale == 1.0f ? 1 : 0.65);
+    const double amount = share / std::max(effectMask.nChannelBoundary, 1) * pixels.nChannelBoundary / 65535;
+    const GrainParam param{effectMask, static_cast<float>(std::clamp(amount, -1e20, 1e20)),
+                           static_cast<float>(pixels.nChannelBoundary)};
+    const Plane<const uint16_t> grain{bufGrain.Data<uint16_t>(), pixels.nWidth, pixels.nHeight,
+                                      static_cast<size_t>(pixels.nWidth)};
+    return effectMask.ePixelFormat == PF_GRAY8
+               ? RegionKernel<Split::Rows, INSTRUCTION_SETS(AddGrain<uint8_t>)>::Run(grain, pixels.View(),
+                                                                                     param)
+               : RegionKernel<Split::Rows, INSTRUCTION_SETS(AddGrain<uint16_t>)>::Run(grain, pixels.View(),
+                                                                                      param);
+}
+
+}  // namespace pixora

@@ -1,0 +1,70 @@
+#include "geometry/lens_correction.h"
+
+#include <bit>
+
+#include "geometry/lens_model.h"
+#include "pixel/cubic_row.h"
+#include "pixel/pixel_words.h"
+#include "runtime/check.h"
+#include "runtime/copy_plane.h"
+
+namespace pixora {
+namespace {
+
+struct LensCorrectParam {
+    const LensModel& lens;
+    PictureWindow source;
+    MVRECT rectOut;
+};
+
+struct LensMaskParam {
+    const LensGeometry& lens;
+    bool bBack;
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "geometry/lens_correction.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+
+HRESULT CLensCorrect::ApplyLensCorrect(const PixelBuffer& input, const PixelBuffer& output,
+                                       const CLensCorrectSetting& setting, int32_t nSrcWidth,
+                                       int32_t nSrcHeight, const MVRECT& rectROIIn,
+                                       const MVRECT& rectROIOut) const {
+    CHECK_PTR(input.pBuffer);
+    CHECK_PTR(output.pBuffer);
+    const LensModel lens(setting, nSrcWidth, nSrcHeight);
+    const PictureWindow source{input, rectROIIn.left, rectROIIn.top, nSrcWidth, nSrcHeight};
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(CorrectPixels)>::Run(
+        input.View(), output.View(), {lens, source, rectROIOut}, {.source = output.Rect()});
+}
+
+HRESULT CLensCorrect::ApplyLensCorrectMask(const BufferData& inputMask, const CLensCorrectSetting& setting,
+                                           LensDirection direction, const BufferData& outputMask) const {
+    CHECK_PTR(inputMask.pBuffer);
+    CHECK_PTR(outputMask.pBuffer);
+    const int32_t width = inputMask.nWidth, height = inputMask.nHeight;
+    if (width < 1 || height < 1 || outputMask.nWidth != width || outputMask.nHeight != height ||
+        inputMask.nStride < width || outputMask.nStride < width)
+        return E_INVALIDARG;
+
+    const LensGeometry lens(setting, width, height);
+    Plane<const uint8_t> from{inputMask.pBuffer, width, height, static_cast<size_t>(inputMask.nStride)};
+    const Plane<uint8_t> to{outputMask.pBuffer, width, height, static_cast<size_t>(outputMask.nStride)};
+    platform::Pages pCopy;
+    const std::less<const uint8_t*> isBefore;
+    if (isBefore(from.first, to.At(width, height - 1)) && isBefore(to.first, from.At(width, height - 1))) {
+        pCopy = platform::Pages(static_cast<size_t>(width) * height);
+        CHECK_ALLOC(pCopy);
+        const Plane<uint8_t> copy{pCopy.Data<uint8_t>(), width, height, static_cast<size_t>(width)};
+        CHECK_HR(CopyPlane(from, copy));
+        from = copy;
+    }
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(CorrectMask)>::Run(
+        from, to, {lens, direction == LENS_TO_DESTINATION});
+}
+
+}  // namespace pixora

@@ -1,0 +1,114 @@
+// The positions of a run of pixels, on their way through the stages.
+struct LensRun {
+    int32_t count;
+    float x[ShiftedRun::kSize], y[ShiftedRun::kSize];
+
+    LensPoint<float> Get(int32_t i) const { return {x[i], y[i]}; }
+};
+
+inline void Move(const LensStages& stages, LensRun& run) {
+    stages.ForEach([&run](const auto& stage) {
+        const int32_t count = run.count;
+#pragma GCC ivdep
+        for (int32_t i = 0; i < count; ++i) {
+            const LensPoint<float> moved = stage(run.Get(i));
+            run.x[i] = moved.x;
+            run.y[i] = moved.y;
+        }
+    });
+}
+
+// Calls make(home, shifted) for all runs of a rectangle of the picture: `home` has the pixels' own positions,
+// `shifted` their place and number.
+template <class Make>
+void ForEachRun(const LensGeometry& lens, const MVRECT& rect, Make make) {
+    LensRun home;
+    ShiftedRun shifted;
+    for (shifted.y = rect.top; shifted.y < rect.bottom; ++shifted.y) {
+        for (shifted.x = rect.left; shifted.x < rect.right; shifted.x += ShiftedRun::kSize) {
+            home.count = shifted.count = std::min(ShiftedRun::kSize, rect.right - shifted.x);
+            const LensPoint<> first = lens.FromCentre(shifted.x, shifted.y);
+            for (int32_t i = 0; i < ShiftedRun::kSize; ++i) {
+                home.x[i] = static_cast<float>(first.x) + static_cast<float>(i);
+                home.y[i] = static_cast<float>(first.y);
+            }
+            make(home, shifted);
+        }
+    }
+}
+
+inline const ShiftedRun& Shift(const LensRun& home, const LensRun& moved, ShiftedRun& __restrict shifted) {
+    for (int32_t i = 0; i < ShiftedRun::kSize; ++i) {
+        shifted.dx[i] = moved.x[i] - home.x[i];
+        shifted.dy[i] = moved.y[i] - home.y[i];
+    }
+    return shifted;
+}
+
+inline void Brighten(const RadialTable& table, const LensRun& run, int32_t nBoundary, uint16_t* pixels) {
+    const int32_t count = run.count;
+    float gains[ShiftedRun::kSize];
+    for (int32_t i = 0; i < count; ++i) gains[i] = table.At(run.Get(i).Radius());
+    const auto highest = static_cast<float>(nBoundary);
+    PixelWords* const __restrict words = AsWords(pixels);
+    for (int32_t i = 0; i < count; ++i) {
+        const auto scaled = [&](int32_t sample) { return LimitedSample(sample * gains[i] + 0.5f, highest); };
+        words[i].SetColour(scaled(words[i].Blue()), scaled(words[i].Green()), scaled(words[i].Red()));
+    }
+}
+
+HRESULT CorrectPixels(const RegionPart& part, Plane<const uint16_t>, Plane<uint16_t> destination,
+                      const LensCorrectParam& param) {
+    const MVRECT& origin = param.rectOut;
+    const int32_t boundary = param.source.pixels.nChannelBoundary;
+    const MVRECT& area = part.destination;
+    const MVRECT rect{origin.left + area.left, origin.top + area.top, origin.left + area.right,
+                      origin.top + area.bottom};
+    ForEachRun(param.lens, rect, [&](const LensRun& home, ShiftedRun& shifted) {
+        uint16_t* const pixels = destination.At(shifted.x - origin.left, shifted.y - origin.top);
+        LensRun green = home;
+        uint64_t outside = 0;
+        if (param.lens.Stages().IsEmpty()) {
+            const PictureWindow& window = param.source;
+            std::copy_n(window.pixels.At(shifted.x - window.nLeft, shifted.y - window.nTop), 4 * home.count,
+                        pixels);
+        } else {
+            Move(param.lens.Stages(), green);
+            outside = SampleCubicRun(param.source, Shift(home, green, shifted), pixels);
+        }
+        for (const int32_t channel : {0, 2}) {
+            const LensStages& fringe = channel == 0 ? param.lens.Blue() : param.lens.Red();
+            if (fringe.IsEmpty() || std::popcount(outside) == home.count) continue;
+            LensRun colour = green;
+            Move(fringe, colour);
+            SampleCubicRun(param.source, Shift(home, colour, shifted), channel, pixels);
+        }
+        if (param.lens.Gain()) Brighten(*param.lens.Gain(), green, boundary, pixels);
+        for (; outside; outside &= outside - 1) {
+            uint16_t* const pixel = pixels + 4 * std::countr_zero(outside);
+            std::fill_n(pixel, 3, (boundary + 1) / 2);
+            pixel[3] = 65535;
+        }
+    });
+    return S_OK;
+}
+
+// Each cell takes the nearest one of the source, or 0 outside.
+HRESULT CorrectMask(const RegionPart& part, Plane<const uint8_t> source, Plane<uint8_t> destination,
+                    const LensMaskParam& param) {
+    const LensPoint<> centre = param.lens.Centre();
+    ForEachRun(param.lens, part.destination, [&](const LensRun& home, const ShiftedRun& shifted) {
+        LensRun moved = home;
+        if (!param.bBack) Move(param.lens.Stages(), moved);
+        uint8_t* const cells = destination.At(shifted.x, shifted.y);
+        for (int32_t i = 0; i < home.count; ++i) {
+            LensPoint<> p{moved.x[i], moved.y[i]};
+            if (param.bBack) p = param.lens.Stages().ToDestination(p);
+            const bool bInside = std::abs(p.x) <= centre.x && std::abs(p.y) <= centre.y;
+            cells[i] = bInside ? *source.At(static_cast<int32_t>(p.x + centre.x + 0.5),
+                                            static_cast<int32_t>(p.y + centre.y + 0.5))
+                               : 0;
+        }
+    });
+    return S_OK;
+}

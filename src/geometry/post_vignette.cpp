@@ -1,0 +1,109 @@
+#include "geometry/post_vignette.h"
+
+#include <cmath>
+#include <cstring>
+
+#include "effects/tone/exposure_tables.h"
+#include "pixel/pixel_words.h"
+#include "pixel/working_space.h"
+#include "platform/vectors.h"
+#include "strategies/mapping_rules.h"
+
+namespace pixora {
+namespace {
+
+struct ToneStyle {
+    std::vector<float> moves;
+};
+
+struct ExposureStyle {
+    std::shared_ptr<const ExposureTables> tables;
+    bool bBrighter;
+    float gain[256];  // for each byte of the mask
+    float bend[256];
+};
+
+template <class Style>
+struct PostVignetteParam {
+    const Style& style;
+    const VignetteWeights& weights;
+    int32_t nLowestWithWeight;  // of the mask's bytes
+    const HostRows& source;
+    const HostRows& destination;
+    ColorSpace eEncoding;
+    bool bWiden;  // the working space in 8 bits
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "geometry/post_vignette.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+namespace {
+
+template <class Style, class Sample, int kFrom, int kTo>
+using PostVignetteKernel =
+    RegionKernel<Split::Rows, INSTRUCTION_SETS(ChangeHostRows<Style, Sample, kFrom, kTo>)>;
+
+// Samples of 8 bits hold 8-bit sRGB whatever sRGB they are called, and so do those of 16 that are called so.
+ColorSpace SRGBEncodingOf(const HostRows& rows) {
+    return rows.ePixelFormat != PF_BGRA64 || rows.eColorSpace == SRGB_SPACE ? SRGB_SPACE : SRGB64_SPACE;
+}
+
+template <class Style>
+HRESULT Apply(const Style& style, const VignetteWeights& weights, const VignetteMask& mask,
+              ColorSpace eEncoding, const HostRows& source, const HostRows& destination) {
+    CHECK_PTR(source.HasSamples());
+    CHECK_PTR(destination.HasSamples());
+    const PixelFormat from = source.ePixelFormat, to = destination.ePixelFormat;
+    const auto run = from == PF_BGRA64 && to == PF_BGRA64   ? PostVignetteKernel<Style, uint16_t, 4, 4>::Run
+                     : from == PF_BGRA32 && to == PF_BGRA32 ? PostVignetteKernel<Style, uint8_t, 4, 4>::Run
+                     : from == PF_BGRA32 && to == PF_BGR24  ? PostVignetteKernel<Style, uint8_t, 4, 3>::Run
+                     : from == PF_BGR24 && to == PF_BGR24   ? PostVignetteKernel<Style, uint8_t, 3, 3>::Run
+                                                            : nullptr;
+    if (!run || source.Rect() != mask.bytes.Rect() || destination.Rect() != source.Rect())
+        return E_INVALIDARG;
+    const auto lowest =
+        std::ranges::find_if(weights, [](float weight) { return weight != 0; }) - weights.begin();
+    const bool bWiden = eEncoding == ROMMRGB_SPACE && from != PF_BGRA64;
+    return run(mask.bytes, mask.bytes,
+               {style, weights, static_cast<int32_t>(lowest), source, destination, eEncoding, bWiden}, {});
+}
+
+}  // namespace
+
+HRESULT CPostVignette::ApplyPostVignette(const HostRows& source, const PicturePart& part,
+                                         const CVignetteSetting& setting, const HostRows& destination) const {
+    VignetteWeights weights;
+    VignetteMask mask;
+    ToneStyle style;
+    CHECK_HR(m_fnCreateMaskCurveMapping(setting.nMidpoint, weights));
+    CHECK_HR(GetVignetteMask(setting, std::abs(setting.nAmount), part, mask));
+    CHECK_HR(CVignette::m_fnCreateToneMapping(65535, 3 * setting.nAmount, style.moves));
+    return Apply(style, weights, mask, SRGBEncodingOf(destination), source, destination);
+}
+
+HRESULT CVignette6::ApplyPostVignette(const HostRows& source, const PicturePart& part,
+                                      const CVignetteSetting& setting, const HostRows& destination) const {
+    VignetteWeights weights;
+    VignetteMask mask;
+    CHECK_HR(m_fnCreateMaskCurveMapping(setting.nMidpoint, weights));
+    CHECK_HR(GetVignetteMask(setting, 100, part, mask));
+
+    ExposureStyle style{ExposureTables::Get(), setting.nAmount > 0};
+    const double share = std::abs(setting.nAmount) / 100.0;
+    const double allStops = style.bBrighter ? share * 3.25 : std::pow(share, 0.8) * 1.5;
+    for (size_t i = 0; i < weights.size(); ++i) {
+        const double stops = weights[i] * allStops;
+        const auto thousandths = static_cast<int32_t>(stops * 1000 + 0.5);
+        style.gain[i] = style.tables->Gain(style.bBrighter ? thousandths : -thousandths);
+        style.bend[i] = static_cast<float>(stops / 5);
+    }
+    const bool bLinear = destination.eColorSpace == ROMMRGB_SPACE;
+    return Apply(style, weights, mask, bLinear ? ROMMRGB_SPACE : SRGBEncodingOf(destination), source,
+                 destination);
+}
+
+}  // namespace pixora

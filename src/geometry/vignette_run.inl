@@ -1,0 +1,41 @@
+#include "strategies/mapping_run.inl"
+
+// The mask under a run of pixels, with zeros behind it.
+struct MaskRun {
+    uint8_t bytes[PixelRun::kSize];
+
+    MaskRun(const uint8_t* mask, int32_t count) {
+        if (count == PixelRun::kSize) {
+            std::memcpy(bytes, mask, PixelRun::kSize);
+        } else {
+            std::fill(std::copy_n(mask, count, bytes), std::end(bytes), 0);
+        }
+    }
+    bool IsEmpty() const {
+        uint8_t any = 0;
+        for (const uint8_t byte : bytes) any |= byte;
+        return any == 0;
+    }
+};
+
+// Moves each sample by its weight of the way that the tone curve says, and keeps the hue.
+inline void MoveTones(PixelRun& run, int32_t count, const MaskRun& mask, const VignetteWeights& weights,
+                      const float* moves, int32_t nBoundary) {
+    constexpr int32_t kSize = PixelRun::kSize;
+    const auto highest = static_cast<float>(nBoundary);
+    float weight[kSize], b[kSize], g[kSize], r[kSize];
+    for (int32_t i = 0; i < count; ++i) {
+        weight[i] = weights[mask.bytes[i]];
+        b[i] = moves[run.b[i]];
+        g[i] = moves[run.g[i]];
+        r[i] = moves[run.r[i]];
+    }
+    for (int32_t i = 0; i < count; ++i) {
+        const auto moved = [&](int32_t sample, float move) {
+            return LimitedSample(static_cast<float>(sample) + (move * weight[i] + 0.5f), highest);
+        };
+        const Bgr pixel = run.Get(i);
+        const SortedPixel sorted(pixel, {moved(pixel.b, b[i]), moved(pixel.g, g[i]), moved(pixel.r, r[i])});
+        run.Set(i, sorted.MappedWithinTable(sorted.HueKeepingMid()));
+    }
+}
