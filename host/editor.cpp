@@ -116,6 +116,15 @@ void Editor::Push(TaskID id) {
     }
 }
 
+CropRect Editor::CropToLens() {
+    CropRect left;
+    Check(Engine().GetCropRegion(Width(), Height(), &task.lensCorrectSetting, &left));
+    task.cropRotateSetting = {
+        {.nLeft = left.x, .nTop = left.y, .nWidth = left.width, .nHeight = left.height}};
+    Push(TASK_CROP_ROTATE);
+    return left;
+}
+
 int32_t Editor::NewMaskID() {
     if (m_run.usedMaskIDs == m_run.maskIDs.size()) m_run.maskIDs.push_back(++m_photo.m_lastMaskID);
     return m_run.maskIDs[m_run.usedMaskIDs++];

@@ -121,6 +121,9 @@ public:
     // is kept here and goes with every output.
     void Push(TaskID id);
 
+    // Crops to what the lens correction of `task` leaves.
+    CropRect CropToLens();
+
     // Sends one mask under a new identifier; a brush mask with its points.
     template <class Info>
     MaskRef Send(MaskType type, Info info, std::vector<BrushPointInfo> points = {}) {

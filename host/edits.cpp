@@ -44,6 +44,20 @@ constexpr Slider kSliders[] = {
          t.sharpnessSetting = {.nAmount = int(v), .fRadius = 5, .fInfoRadius = 8, .nDetail = 10};
      }},
 
+    // Optics
+    {"distortion", -100, 100, false, TASK_LENS_CORRECT,
+     [](auto& t, double v) { t.lensCorrectSetting.nDistortion = v; }},
+    {"vertical", -100, 100, false, TASK_LENS_CORRECT,
+     [](auto& t, double v) { t.lensCorrectSetting.nVertical = v; }},
+    {"horizontal", -100, 100, false, TASK_LENS_CORRECT,
+     [](auto& t, double v) { t.lensCorrectSetting.nHorizontal = v; }},
+    {"fringe_red", -100, 100, false, TASK_LENS_CORRECT,
+     [](auto& t, double v) { t.lensCorrectSetting.nChromaticRed = v; }},
+    {"fringe_blue", -100, 100, false, TASK_LENS_CORRECT,
+     [](auto& t, double v) { t.lensCorrectSetting.nChromaticBlue = v; }},
+    {"vignette", -100, 100, false, TASK_POST_VIGNETTE,
+     [](auto& t, double v) { t.vignetteSetting = {.nAmount = int(v), .nMidpoint = 50}; }},
+
     // Geometry
     {"angle", -180, 180, true, TASK_NONE, [](auto& t, double v) { t.cropRotateSetting.fAngle = v; }},
 };

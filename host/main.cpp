@@ -22,6 +22,8 @@ Picture Render(const Picture& pixels, const Edits& edits, int bits) {
     Editor editor(photo, kWholePhoto, pixels);
     editor.task = edits.values;
     for (const TaskID task : edits.tasks) editor.Push(task);
+    if (edits.tasks.contains(TASK_LENS_CORRECT) && !edits.tasks.contains(TASK_CROP_ROTATE))
+        editor.CropToLens();
     return editor.Render(bits);
 }
 

@@ -227,11 +227,14 @@ public:
     virtual HRESULT Query_ToneCurveTATMapInfo(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
                                               PixelInfo* pPixelInfo) = 0;
 
-    // The largest part of a corrected picture without empty corners, in the picture's proportions.
+    // The largest part of a corrected picture without empty corners, in the picture's proportions. A lens
+    // profile alone, or a negative distortion, leaves none. Here and in the next method, a side outside 1 to
+    // 2^20 and a value that is not finite give E_INVALIDARG. Any thread may ask, also during a render.
     virtual HRESULT GetCropRegion(int32_t nWidth, int32_t nHeight, const LensCorrectRecord* pLensCorrectTask,
                                   CropRect* pRectAutoCrop) = 0;
 
-    // Moves a point with the lens correction: nStyle 1 from the source to the corrected picture, 0 back.
+    // Moves a point with the lens correction: nStyle 1 from the source to the corrected picture, 0 back;
+    // E_INVALIDARG for others. An arrow moves along, else a radius, which at most doubles.
     virtual HRESULT GetWarppedPointSetting(int32_t nWidth, int32_t nHeight,
                                            const LensCorrectRecord* pLensCorrectTask, int32_t nStyle,
                                            WarpPoint* pWarpPoint) = 0;

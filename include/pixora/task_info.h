@@ -370,9 +370,11 @@ struct GradientEffectSetting {
     uint8_t byReserved1[16] = {};
 };
 
+// Grain everywhere is grain on a brush mask without strokes: here it starts full, and strokes take it away. A
+// buffer of another size than the picture's shows 65 percent of it.
 struct GrainSetting {
-    double dAmount = 0.0;  // 0..100 percent
-    double dGrainParam2 = 25.0;
+    double dAmount = 0.0;        // 0..100 percent
+    double dGrainParam2 = 25.0;  // this and the next change nothing
     double dGrainParam3 = 50.0;
     uint8_t byReserved0[32] = {};
     MaskRef mask;
@@ -441,6 +443,10 @@ struct CropRotateSetting : CropRegion {
     uint8_t byReserved[16] = {};
 };
 
+// A value out of range switches the vignette off. TASK_VIGNETTE runs in front of the lens correction and
+// bends with it. TASK_POST_VIGNETTE follows the crop and ignores nMode; before version 6 it takes an output
+// in the working space for sRGB. Except there from version 6 on, the amount passes through the curve of the
+// midpoint, so small ones do little: -30 at midpoint 50 less than a tenth.
 struct VignetteSetting {
     int32_t nAmount = 0;     // -100..100, negative darkens the edges
     int32_t nMidpoint = 0;   // 0..100, larger values keep the effect nearer to the edges
@@ -463,7 +469,7 @@ struct LensPolynomial {
 };
 
 struct LensProfileEntry {
-    double dRadiusScaleNum = 1.0;
+    double dRadiusScaleNum = 1.0;  // the quotient, limited to 0..1, is r at the corners; read in params1 only
     double dRadiusScaleDen = 1.0;
     LensPolynomial distortion;
     LensPolynomial chromaticRed;
@@ -471,7 +477,9 @@ struct LensProfileEntry {
     LensPolynomial vignetting;
 };
 
-// Manual amounts are made for -100..100 but not limited.
+// Manual amounts are made for -100..100 but not limited. The red and blue polynomials are scaled to fill the
+// picture as that of the distortion is, and the two amounts alone make GetCropRegion give up a few pixels.
+// Brushes, gradients, selections and red eyes are given in the uncorrected picture and move with it.
 struct LensCorrectRecord {
     int32_t nDistortion = 0;
     int32_t nVertical = 0;  // perspective; 100 tilts by 35 degrees

@@ -5,8 +5,8 @@
 #include "geometry/lens_model.h"
 #include "pixel/cubic_row.h"
 #include "pixel/pixel_words.h"
-#include "runtime/check.h"
 #include "runtime/copy_plane.h"
+#include "tasks/effect_task.h"
 
 namespace pixora {
 namespace {
@@ -65,6 +65,30 @@ HRESULT CLensCorrect::ApplyLensCorrectMask(const BufferData& inputMask, const CL
     }
     return RegionKernel<Split::Rows, INSTRUCTION_SETS(CorrectMask)>::Run(
         from, to, {lens, direction == LENS_TO_DESTINATION});
+}
+
+// ---- Tasks ----
+
+namespace {
+
+struct CSetLensCorrect final : EffectTask<CLensCorrect, CLensCorrectSetting> {
+    MVRECT GetSourceROI(const SourceInfo& info, const CBaseTaskInfo& task,
+                        const MVRECT& rectOutput) const override {
+        return LensModel(Cast(task), info.source.nWidth, info.source.nHeight).GetSrcROI(rectOutput);
+    }
+    HRESULT Process(const Call& call) const override {
+        const SourceInfo& info = call.source;
+        return engine().ApplyLensCorrect(call.in, call.out, call.setting, info.source.nWidth,
+                                         info.source.nHeight, info.rectInput, info.rectOutput);
+    }
+};
+
+}  // namespace
+
+// TASK_LENS_CORRECT_INFO has no row: masks follow the task that moves the pixels.
+TaskRows LensCorrectTasks() {
+    static constexpr TaskRow kRows[] = {MakeTaskRow<CSetLensCorrect>(TASK_LENS_CORRECT, EFFECT_VERSION_3)};
+    return kRows;
 }
 
 }  // namespace pixora

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "pixel/pixel_buffer.h"
-#include "tasks/effect.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -64,5 +64,7 @@ public:
     HRESULT ApplyLensCorrectMask(const BufferData& inputMask, const CLensCorrectSetting& setting,
                                  LensDirection direction, const BufferData& outputMask) const;
 };
+
+TaskRows LensCorrectTasks();
 
 }  // namespace pixora

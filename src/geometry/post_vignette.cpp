@@ -106,4 +106,31 @@ HRESULT CVignette6::ApplyPostVignette(const HostRows& source, const PicturePart&
                  destination);
 }
 
+// ---- Tasks ----
+
+namespace {
+
+struct CSetPostVignette final : CFinishTaskProcessor {
+    using EngineType = CPostVignette;
+
+    bool IsNoEffect(const CBaseTaskInfo& task) const override {
+        return !static_cast<const CVignetteSetting&>(task).ChangesPixels();
+    }
+    HRESULT Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
+                   const HostRows& destination) const override {
+        return static_cast<const CPostVignette&>(*m_pEngine)
+            .ApplyPostVignette(source, part, static_cast<const CVignetteSetting&>(task), destination);
+    }
+};
+
+}  // namespace
+
+TaskRows PostVignetteTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetPostVignette>(TASK_POST_VIGNETTE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetPostVignette, CVignette6>(TASK_POST_VIGNETTE, EFFECT_VERSION_6),
+    };
+    return kRows;
+}
+
 }  // namespace pixora

@@ -22,4 +22,6 @@ public:
                               const CVignetteSetting& setting, const HostRows& destination) const override;
 };
 
+TaskRows PostVignetteTasks();
+
 }  // namespace pixora

@@ -6,6 +6,7 @@
 #include "platform/vectors.h"
 #include "strategies/curve.h"
 #include "strategies/mapping_rules.h"
+#include "tasks/effect_task.h"
 
 namespace pixora {
 namespace {
@@ -101,6 +102,27 @@ HRESULT CVignette::ApplyVignette(const PixelBuffer& pixels, const PicturePart& p
     CHECK_HR(m_fnCreateToneMapping(boundary, setting.nAmount, moves));
     return RegionKernel<Split::Rows, INSTRUCTION_SETS(ChangeEdgeTones)>::Run(
         mask.bytes, pixels.View(), {data.weights, moves.data(), boundary});
+}
+
+// ---- Tasks ----
+
+namespace {
+
+struct CSetVignette final : EffectTask<CVignette, CVignetteSetting, CVignetteData> {
+    bool HasNoEffect(const CVignetteSetting& setting) const override { return !setting.ChangesPixels(); }
+    HRESULT Process(const Call& call) const override {
+        const SourceInfo& info = call.source;
+        const PicturePart part{info.source.nWidth, info.source.nHeight, info.rectOutput};
+        return engine().ApplyVignette(call.out.Sub(info.OutputInInput()), part, call.setting, *call.data);
+    }
+};
+
+}  // namespace
+
+// TASK_VIGNETTE_MASK has no row: each block draws the cells under its own rectangle.
+TaskRows VignetteTasks() {
+    static constexpr TaskRow kRows[] = {MakeTaskRow<CSetVignette>(TASK_VIGNETTE, EFFECT_VERSION_3)};
+    return kRows;
 }
 
 }  // namespace pixora

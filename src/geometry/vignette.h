@@ -3,13 +3,13 @@
 #include <vector>
 
 #include "geometry/vignette_mask.h"
-#include "tasks/effect.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
-// Darkens or lightens the picture toward its edges. The same setting serves the mask that is drawn for the
-// whole picture beforehand, and the vignette that follows a crop.
+// Darkens or lightens the picture toward its edges. The same setting serves the vignette that follows a
+// crop.
 struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &TrTaskInfo::vignetteSetting, 7,
                                         TASK_VIGNETTE, TASK_VIGNETTE_MASK, TASK_POST_VIGNETTE> {
     int32_t nAmount = 0;     // -100..100, negative darkens
@@ -30,9 +30,10 @@ struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &T
 
     bool HasSameParameters(const CVignetteSetting& other) const { return Look(*this) == Look(other); }
 
-    bool IsInRange() const {
-        return nAmount >= -100 && nAmount <= 100 && nMidpoint >= 0 && nMidpoint <= 100 && nFeather >= 0 &&
-               nFeather <= 100 && nRoundness >= -100 && nRoundness <= 100;
+    // A value out of range switches the vignette off.
+    bool ChangesPixels() const {
+        return nAmount != 0 && nAmount >= -100 && nAmount <= 100 && nMidpoint >= 0 && nMidpoint <= 100 &&
+               nFeather >= 0 && nFeather <= 100 && nRoundness >= -100 && nRoundness <= 100;
     }
 
     // The effect data is the mask curve.
@@ -61,5 +62,7 @@ public:
     // the others of 16 bits.
     static HRESULT m_fnCreateToneMapping(int32_t nBoundary, int32_t nAmount, std::vector<float>& moves);
 };
+
+TaskRows VignetteTasks();
 
 }  // namespace pixora

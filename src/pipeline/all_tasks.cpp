@@ -8,6 +8,9 @@
 #include "effects/tone/tone.h"
 #include "effects/tone/tone_curve.h"
 #include "geometry/crop_rotate.h"
+#include "geometry/lens_correction.h"
+#include "geometry/post_vignette.h"
+#include "geometry/vignette.h"
 #include "pipeline/cache_buffer_task.h"
 #include "tasks/output_task.h"
 
@@ -24,6 +27,9 @@ const TaskTable& AllTasks() {
         LevelTasks(),
         ToneCurveTasks(),
         CropRotateTasks(),
+        LensCorrectTasks(),
+        VignetteTasks(),
+        PostVignetteTasks(),
         WhiteBalanceTasks(),
         SaturationTasks(),
     });

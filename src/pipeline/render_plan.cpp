@@ -42,6 +42,10 @@ std::shared_ptr<CBaseTaskInfo> AsItRuns(const std::shared_ptr<CBaseTaskInfo>& ta
     return task;
 }
 
+ROI RegionOf(const CropRegion& crop) {
+    return {crop.nLeft, crop.nTop, crop.nWidth, crop.nHeight, crop.fAngle};
+}
+
 bool IsWhole(const ROI& region) {
     return region.x == 0 && region.y == 0 && region.width == 0 && region.height == 0;
 }
@@ -114,13 +118,16 @@ HRESULT RenderPlanner::m_fnUpdateInfo(ROI& region, TaskList& tasks) const {
     }
     if (!IsWhole(region)) return S_OK;
 
-    // It may be larger than the picture: a quarter turn is.
-    const ROI cut{crop.nLeft, crop.nTop, crop.nWidth, crop.nHeight, crop.fAngle};
-    if (cut.width < 1 || cut.height < 1 || !std::isfinite(cut.angle)) return E_INVALIDARG;
-    MVRECT box;
-    CHECK_HR(m_fnComputeSourceROI(cut, true, box));
-    if (!bHistogram) region = cut;
+    CHECK_HR(CheckCrop(crop));
+    if (!bHistogram) region = RegionOf(crop);
     return S_OK;
+}
+
+// It may be larger than the picture: a quarter turn is.
+HRESULT RenderPlanner::CheckCrop(const CropRegion& crop) const {
+    if (crop.nWidth < 1 || crop.nHeight < 1 || !std::isfinite(crop.fAngle)) return E_INVALIDARG;
+    MVRECT box;
+    return m_fnComputeSourceROI(RegionOf(crop), true, box);
 }
 
 // Effects behind the last task that looks at the picture are left out, and so are tasks that nothing can run.
@@ -222,14 +229,16 @@ MVRECT RenderPlanner::InputOf(const PlannedTask& task, const MVRECT& wanted) con
 HRESULT RenderPlanner::PlanFinish(const ROI& region, const TaskList& tail, RenderPlan& plan) const {
     PicturePart part{m_picture.right, m_picture.bottom, plan.rectSource};
     const bool bWhole = IsWhole(region);
+    const CropRegion* pCrop = nullptr;
     for (const auto& task : tail) {
         if (task->eTaskID != TASK_CROP_ROTATE && task->eTaskID != TASK_POST_VIGNETTE) continue;
         const auto* processor =
             dynamic_cast<const CFinishTaskProcessor*>(m_image.factory.GetTaskProcesor(*task));
         if (!processor) return E_FAIL;
         if (task->eTaskID == TASK_POST_VIGNETTE) {
-            if (part.rect.right > part.nWidth || part.rect.bottom > part.nHeight) {
-                const auto& crop = static_cast<const CBaseCropSetting&>(*plan.finish.back().setting);
+            if (pCrop) CHECK_HR(CheckCrop(*pCrop));  // its size is that of the vignette
+            if (pCrop && !Contains({0, 0, part.nWidth, part.nHeight}, part.rect)) {
+                const CropRegion& crop = *pCrop;
                 DbgLog(
                     "[PostCropVignette][ROI] error! MVRECT in crop-rotate (l,t,r,b) = (%d, %d, %d, %d) "
                     "crop-rotate setting (l,t,w,h,angle) = (%d, %d, %d, %d, %f)",
@@ -241,6 +250,7 @@ HRESULT RenderPlanner::PlanFinish(const ROI& region, const TaskList& tail, Rende
             continue;
         }
         const auto& crop = static_cast<const CBaseCropSetting&>(*task);
+        pCrop = &crop;
         const int32_t left = bWhole ? crop.nLeft : region.x - plan.rectSource.left;
         const int32_t top = bWhole ? crop.nTop : region.y - plan.rectSource.top;
         const int32_t width = bWhole ? crop.nWidth : region.width;

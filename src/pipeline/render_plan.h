@@ -90,6 +90,7 @@ private:
     HRESULT m_fnComputeSourceROI(const ROI& region, bool bCrop, MVRECT& rect) const;
     MVRECT m_fnExtendSourceRect(const PlannedTasks& tasks, MVRECT rect) const;
     HRESULT PlanFinish(const ROI& region, const TaskList& tail, RenderPlan& plan) const;
+    HRESULT CheckCrop(const CropRegion& crop) const;
     HRESULT CheckOutput(const RenderPlan& plan) const;
     int32_t m_fnComputeBlockCount(const RenderPlan& plan) const;
     void PlanBlocks(int32_t count, RenderPlan& plan) const;
