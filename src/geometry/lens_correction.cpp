@@ -57,7 +57,7 @@ HRESULT CLensCorrect::ApplyLensCorrectMask(const BufferData& inputMask, const CL
     platform::Pages pCopy;
     const std::less<const uint8_t*> isBefore;
     if (isBefore(from.first, to.At(width, height - 1)) && isBefore(to.first, from.At(width, height - 1))) {
-        pCopy = platform::Pages(static_cast<size_t>(width) * height);
+        pCopy = platform::Pages::Scratch(static_cast<size_t>(width) * height);
         CHECK_ALLOC(pCopy);
         const Plane<uint8_t> copy{pCopy.Data<uint8_t>(), width, height, static_cast<size_t>(width)};
         CHECK_HR(CopyPlane(from, copy));

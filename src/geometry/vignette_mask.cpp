@@ -113,9 +113,9 @@ HRESULT GetVignetteMask(const CVignetteSetting& setting, int32_t nStrength, cons
     m_fnCreateMaskPath(setting.nRoundness, W, H, rectCells, drawing);
     SetFade(setting, std::min(W, H) < kSmallPicture, drawing);
 
-    const platform::Pages pCells(static_cast<size_t>(rectCells.Width()) * rectCells.Height());
+    const auto pCells = platform::Pages::Scratch(static_cast<size_t>(rectCells.Width()) * rectCells.Height());
     CHECK_ALLOC(pCells);
-    mask.pages = platform::Pages(static_cast<size_t>(part.rect.Width()) * part.rect.Height());
+    mask.pages = platform::Pages::Scratch(static_cast<size_t>(part.rect.Width()) * part.rect.Height());
     CHECK_ALLOC(mask.pages);
     const BufferData cells = GreyPlane(pCells, rectCells), stretched = GreyPlane(mask.pages, part.rect);
     CHECK_HR(

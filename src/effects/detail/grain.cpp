@@ -54,7 +54,7 @@ HRESULT CGrain::InitGrainData(const SourceInfo& source, CGrainData& data) const 
     if (texels > kMaxTexels) return E_OUTOFMEMORY;
     data.nTexels = 0;
     data.pTexture = {};
-    data.pTexture = platform::Pages(texels * sizeof(uint16_t));
+    data.pTexture = platform::Pages::Scratch(texels * sizeof(uint16_t));
     CHECK_ALLOC(data.pTexture);
     CHECK_HR(m_fnGenerateGrainTexture(data.pTexture.Data<uint16_t>(), texels));
     data.nTexels = texels;
@@ -72,7 +72,7 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const BufferData& effe
         TextureSide(width, source), TextureSide(height, source), width, height, grainROI,
         MV_STRETCH_IPP_LANCZOS};
     const HostRows texture = GreyPlane(data.pTexture, window.nSourceWidth, window.nSourceHeight);
-    const platform::Pages bufGrain(sizeof(uint16_t) * pixels.nWidth * pixels.nHeight);
+    const auto bufGrain = platform::Pages::Scratch(sizeof(uint16_t) * pixels.nWidth * pixels.nHeight);
     CHECK_ALLOC(bufGrain);
     CHECK_HR(CImageStretch().StretchImage(texture.Sub(window.SourceRect()),
                                           GreyPlane(bufGrain, pixels.nWidth, pixels.nHeight), window));
