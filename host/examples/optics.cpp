@@ -7,17 +7,17 @@ namespace {
 // The photo was taken between two of the focal lengths that the profile knows.
 void LensProfile(Editor& e) {
     LensCorrectRecord& lens = e.task.lensCorrectSetting;
-    lens.params1 = {.distortion = {.dK1 = e.Slider(0.12), .dK2 = e.Slider(-0.02), .dWeight = 0.7},
+    lens.params1 = {.distortion = {.dK1 = e.Slider(0.04), .dK2 = e.Slider(-0.01), .dWeight = 0.7},
                     .chromaticRed = {.dK1 = e.Slider(0.002)},
                     .chromaticBlue = {.dK1 = e.Slider(-0.002)},
                     .vignetting = {.dK1 = e.Slider(0.9), .dK2 = e.Slider(0.2), .dWeight = 0.7}};
-    lens.params2 = {.distortion = {.dK1 = e.Slider(0.04), .dWeight = 0.3},
+    lens.params2 = {.distortion = {.dK1 = e.Slider(0.01), .dWeight = 0.3},
                     .vignetting = {.dK1 = e.Slider(0.5), .dWeight = 0.3}};
     e.Push(TASK_LENS_CORRECT);
 }
 
 void Perspective(Editor& e) {
-    e.task.lensCorrectSetting = {.nVertical = e.Slider(-35), .nHorizontal = e.Slider(15)};
+    e.task.lensCorrectSetting = {.nVertical = e.Slider(-15), .nHorizontal = e.Slider(4)};
     e.Push(TASK_LENS_CORRECT);
     const CropRect crop = e.CropToLens();  // by IPixora2::GetCropRegion
     e.Answer("crop", std::array{crop.x, crop.y, crop.width, crop.height});
