@@ -261,7 +261,7 @@ HRESULT RemoveNoise(const PictureRows& picture, const MVRECT& rect, const Denois
 
     // Each cut costs its margins, so tiles are as high as still leaves every worker a few.
     constexpr int32_t kLeastHeight = 128, kTilesPerWorker = 2;
-    const int32_t nWorkers = RegionPartCount();
+    const int32_t nWorkers = RegionWorkerCount();
     const int32_t nAcross = DivideUp(rect.Width(), kTileWidth);
     const int32_t nDown = std::min(nWorkers > 1 ? DivideUp(kTilesPerWorker * nWorkers, nAcross) : 1,
                                    std::max(rect.Height() / kLeastHeight, 1));

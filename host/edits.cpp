@@ -39,6 +39,8 @@ constexpr Slider kSliders[] = {
      [](auto& t, double v) { t.saturationSetting.nSaturation = v; }},
 
     // Detail
+    {"denoise", 0, 100, false, TASK_NOISE, [](auto& t, double v) { t.noiseSetting.nLAmount = v; }},
+    {"denoise_colour", 0, 100, false, TASK_NOISE, [](auto& t, double v) { t.noiseSetting.nCAmount = v; }},
     {"sharpness", 0, 100, false, TASK_SHARPNESS,
      [](auto& t, double v) {
          t.sharpnessSetting = {.nAmount = int(v), .fRadius = 5, .fInfoRadius = 8, .nDetail = 10};

@@ -316,17 +316,21 @@ struct SharpnessMaskSetting : MaskedEntries<SharpnessMaskEntry, 0> {
     uint8_t byReserved[16] = {};
 };
 
-// Filters: 1 Wiener, 2 wavelet, 3 patch similarity, 4 the denoise library.
+// An amount is the noise to remove: its deviation in thousandths of the range of the linear samples' square
+// roots. 20 to 40 suit a photo taken in poor light; Detect_AutoDenoise measures them, best on the full-size
+// buffer. A detail of 100 keeps half of what would be removed. Beside a positive amount, any of the five
+// values outside 0..100 fails the render with E_INVALIDARG. The work is done by a companion module
+// (companions/module.h), whatever the filter types say; without it the render fails.
 struct NoiseSetting {
-    int32_t nLAmount = 0;      // luminance, 0..100
+    int32_t nLAmount = 0;      // grain: noise of the luminance
     int32_t nLHostValue1 = 0;  // kept for the host, as the other host values
-    int32_t nLDetail = 0;      // 0..100
+    int32_t nLDetail = 0;      // of the finest grain
     int32_t nLHostValue2 = 0;
-    int32_t nLThird = 0;  // 0..100
+    int32_t nLThird = 0;  // detail of the coarser grain, from effect version 5 on
     int32_t nLFilterType = 4;
-    int32_t nCAmount = 0;  // colour, 0..100
+    int32_t nCAmount = 0;  // blotches: noise of the colours
     int32_t nCHostValue1 = 0;
-    int32_t nCDetail = 0;  // 0..100
+    int32_t nCDetail = 0;  // of blotches of all sizes
     int32_t nCHostValue2 = 0;
     int32_t nCFilterType = 4;
     float resize_ratio = 1.0f;  // set by the engine to the scale of the buffer

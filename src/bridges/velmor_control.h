@@ -1,6 +1,7 @@
 #pragma once
 
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -11,5 +12,8 @@ struct CVelmorProertySetting final : Setting<CVelmorProertySetting, CBaseEffectS
 
     static auto Parameters(auto& r) { return std::tie(r.nProperty); }
 };
+
+// The front steps that tell the Velmor module about a film. They run in video mode only.
+TaskRows VelmorTasks();
 
 }  // namespace pixora

@@ -1,6 +1,8 @@
 #include "pipeline/all_tasks.h"
 
+#include "bridges/velmor_control.h"
 #include "effects/colour/white_balance.h"
+#include "effects/detail/noise.h"
 #include "effects/detail/sharpness.h"
 #include "effects/light/saturation.h"
 #include "effects/tone/exposure.h"
@@ -24,6 +26,8 @@ const TaskTable& AllTasks() {
         ExposureTasks(),
         ToneTasks(),
         SharpnessTasks(),
+        NoiseTasks(),
+        VelmorTasks(),
         LevelTasks(),
         ToneCurveTasks(),
         CropRotateTasks(),
