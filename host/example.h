@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "editor.h"
+#include "mask_tools.h"
 
 namespace pixora::host {
 

@@ -72,8 +72,7 @@ TEST_F(Basics, ARefusedEditWritesNothing) {
         {TASK_EXPOSURE_MASK,
          [](auto& t) {
              AddMask(t.toneMaskSetting, {MASK_TYPE_BRUSH, 1}, {.dExposure = 1});
-         },
-         E_POINTER},
+         }},
         {TASK_SHARPNESS, [](auto& t) { t.sharpnessSetting.nAmount = 101; }},
         {TASK_SHARPNESS, [](auto& t) { t.sharpnessSetting.nDetail = -1; }},
         {TASK_SHARPNESS, [](auto& t) { t.sharpnessSetting.nDetail = 101; }},

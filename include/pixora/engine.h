@@ -287,13 +287,26 @@ public:
                                   TrTaskInfo* pTaskInfo) = 0;  // E_FAIL for an index beyond the list
 
     // ---- Masks, face points and warps, which tasks refer to ----
+    //
+    // These calls wait for a running render of the buffer. A record that is refused leaves nothing. A render
+    // that needs a mask which is not there answers E_INVALIDARG; a brush mask is there once it has a
+    // BrushMaskInfo, or while a task names it that decides how it starts.
+    //
+    // A mask is forgotten by the first render of its buffer whose tasks no longer name it, if those of the
+    // render before did. A task names its masks also while its amount is 0.
 
+    // Brush masks, selections and face points also reach the reduced picture that the analyses use (skin
+    // tone, colour splash, eye bags). All buffers share that one: strokes that are sent through two buffers
+    // stand in it twice, and stay until no buffer names their mask or a BrushMaskClearInfo takes them.
     virtual HRESULT Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID,
                                         const BaseMaskInfo* pMaskInfo) = 0;
+
+    // Reaches this buffer alone, as the two methods below do with masks.
     virtual HRESULT Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID,
                                         const EffectInfo* pEffectInfo) = 0;
 
-    // Removes brush masks, selections, strokes and meshes.
+    // Removes the strokes of all brush masks, selections, liquify strokes and meshes. Each BrushMaskInfo
+    // stays, as do gradients, ellipses, focus and raw masks.
     virtual HRESULT Image_ClearAllEffectInfo(int32_t lImageID, int32_t lBufferID) = 0;
 
     // pParam points to the int32_t identifier of a brush mask (MASK_TYPE_BRUSH, TASK_BRUSH, TASK_BRUSH_LIST)

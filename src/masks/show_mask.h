@@ -1,8 +1,11 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 
+#include "tasks/mask_view.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -33,5 +36,15 @@ private:
                            [](int32_t nType) { return nType == MASK_TYPE_WARP; });
     }
 };
+
+// Blends each pixel towards a colour: under a full mask half of the way, under a full gradient 70 percent.
+class CMaskEffectAdjustment final : public CBaseEffect {
+public:
+    // The colour is in the working space.
+    HRESULT ShowMask(const PixelBuffer& input, const PixelBuffer& output, const MaskView& mask,
+                     const std::array<uint16_t, 3>& RGB, int32_t eMaskType) const;
+};
+
+TaskRows ShowMaskTasks();
 
 }  // namespace pixora

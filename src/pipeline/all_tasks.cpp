@@ -13,6 +13,8 @@
 #include "geometry/lens_correction.h"
 #include "geometry/post_vignette.h"
 #include "geometry/vignette.h"
+#include "masks/brush.h"
+#include "masks/show_mask.h"
 #include "pipeline/cache_buffer_task.h"
 #include "tasks/output_task.h"
 
@@ -23,6 +25,8 @@ const TaskTable& AllTasks() {
     static const TaskTable& table = *new TaskTable({
         kOutputTasks,
         kCacheTasks,
+        BrushTasks(),
+        ShowMaskTasks(),
         ExposureTasks(),
         ToneTasks(),
         SharpnessTasks(),

@@ -40,6 +40,9 @@ public:
     HRESULT ApplyProperty(const PropertyBlock& values);
     HRESULT ReleaseTaskProcessors();
 
+    // Brush points or a selection, for this buffer alone.
+    HRESULT AddEffectInfo(const EffectInfo& effectInfo);
+
     // Larger regions are cut into blocks.
     void SetPixelsPerBlock(int64_t nPixels);
 

@@ -10,9 +10,6 @@
 
 namespace pixora {
 
-// The most blocks that a render has.
-inline constexpr int32_t kMaxBlocks = 8;
-
 // Keeps, for each block, the picture as it was between two tasks: so that the next render of a list that
 // changed only behind that place starts there (the snapshot), and so that the host can ask for pixels of it.
 class CImageCacheManager {

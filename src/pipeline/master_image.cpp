@@ -66,7 +66,9 @@ HRESULT CMasterImage::RunAllTask(int32_t nBufferID, const ROI& roi) {
         DbgLog("Image_RunAllTask Buffer ID: (%d) get fail..", nBufferID);
         return E_INVALIDARG;
     }
-    return image->RunAllTask(roi);
+    const HRESULT hr = image->RunAllTask(roi);
+    ForgetInInformation(*image);
+    return hr;
 }
 
 HRESULT CMasterImage::CancelRunAllTask(int32_t nBufferID) {

@@ -38,6 +38,12 @@ public:
 
     HRESULT ApplyProperty(const PropertyBlock& values);
 
+    // Masks, face points and warps, as IPixora2 tells of them. The records have passed CheckRecord.
+    HRESULT AddEffectInfo(int32_t nBufferID, const BaseMaskInfo& maskInfo);
+    HRESULT ClearEffectInfo(int32_t nBufferID, int32_t effectID, const void* pParam);
+    HRESULT ClearEffectInfo(int32_t nBufferID, const BaseMaskClearInfo& clearInfo);
+    HRESULT ClearAllEffectInfo(int32_t nBufferID);
+
     // What all buffers share.
     Kept& KeptByPicture() { return m_kept; }
 
@@ -46,6 +52,7 @@ public:
 
 private:
     std::vector<std::shared_ptr<CImage>> AllImages() const;
+    void ForgetInInformation(CImage& rendered);
 
     const ImageProperty m_Property;
     Kept m_kept;  // must outlive the images

@@ -87,7 +87,10 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
                      .pCancelled = request.pCancelled};
     const RenderPlanner planner(
         {source, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock});
-    HRESULT hr = WithoutExceptions([&] { return planner.Plan(request.region, request.tasks, plan); });
+    HRESULT hr = WithoutExceptions([&]() -> HRESULT {
+        CHECK_HR(planner.Plan(request.region, m_masks.WithBrushTask(request.tasks), plan));
+        return m_masks.Check(plan);
+    });
     if (pbRefused) *pbRefused = FAILED(hr);
     if (FAILED(hr)) return hr;
 
@@ -102,6 +105,7 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
 // answer is the first failure.
 HRESULT Renderer::RunPlan(const Run& run) {
     RenderPlan& plan = run.plan;
+    if (run.request.bHostList) m_masks.ForgetUnnamed(run.request);
     HRESULT hrMissing = m_pInformation ? m_pInformation->Update(run.request, m_nPropertyValues) : S_OK;
     if (hrMissing == E_OUTOFMEMORY || (FAILED(hrMissing) && run.source.render.IsCancelled()))
         return hrMissing;
@@ -114,7 +118,15 @@ HRESULT Renderer::RunPlan(const Run& run) {
                        [&] { return run.runner.RunWithoutPixels(plan.front, run.source); }));
     }
 
-    if (run.request.bCaches) UpdateConditions();
+    m_masks.Update(plan, run.source);
+    std::optional<MaskUpkeep::OwnSlots> ownSlots;
+    if (run.request.bCaches) {
+        UpdateConditions();
+        m_masks.BeginFullRender(plan, run.source,
+                                m_nPropertyValues[RUN_CACHE_IMAGE] || m_nPropertyValues[RUN_CACHE_DATA]);
+    } else {
+        ownSlots.emplace(m_masks);
+    }
     CHECK_HR(run.planner.PlanGroups(plan, run.request.bCaches));
     HRESULT hr = m_fnGenerateEffectData(run, hrMissing);
     if (!FAILED(hr)) hr = MakePicture(run);
@@ -129,6 +141,7 @@ void Renderer::UpdateConditions() {
     m_conditions = std::move(conditions);
     m_ImageCacheManager.ResetSnapShot();
     m_DataCacheManager.ClearCache();
+    m_masks.ForgetPicture();
 }
 
 HRESULT Renderer::m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing) {

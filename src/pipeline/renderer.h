@@ -7,6 +7,7 @@
 #include "cache/data_cache.h"
 #include "pipeline/image_cache.h"
 #include "pipeline/image_property.h"
+#include "pipeline/mask_upkeep.h"
 #include "tasks/effect_data_pool.h"
 #include "tasks/image_services.h"
 #include "tasks/planned_task.h"
@@ -45,6 +46,7 @@ public:
     const SourceInfo& Source() const { return m_SourceInfo; }
     ImageServices& Services() { return m_services; }
     CTaskProcessorFactory& Factory() { return m_factory; }
+    MaskUpkeep& Masks() { return m_masks; }
     InformationImage* Information() const { return m_pInformation; }
 
     const PropertyBlock& Properties() const { return m_nPropertyValues; }
@@ -73,6 +75,7 @@ private:
     CEffectDataContainer& m_EffectDataPool = m_services.picture.Get<CEffectDataContainer>();
     CDataCacheManager& m_DataCacheManager = m_services.buffer.Get<CDataCacheManager>();
     CImageCacheManager& m_ImageCacheManager = m_services.buffer.Get<CImageCacheManager>();
+    MaskUpkeep m_masks{m_services, m_factory};
     std::vector<int64_t> m_conditions;  // what all pictures in the caches depend on
 };
 

@@ -77,7 +77,7 @@ void MaskCover::AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const 
             if (column == first) continue;
             const int64_t top = int64_t{row} * kTile;
             const MVRECT run = PartWithin(area, first * kTile, top, int64_t{column} * kTile, top + kTile);
-            runs.push_back(Moved(run, -area.left, -area.top));
+            runs.push_back(RelativeTo(run, area));
         }
     }
 }
@@ -89,7 +89,7 @@ MaskView MaskView::Sub(const MVRECT& rect) const {
                    static_cast<ptrdiff_t>(PixelLayoutOf(ePixelFormat).BytesPerPixel()) * rect.left;
     sub.nWidth = rect.Width();
     sub.nHeight = rect.Height();
-    sub.rectROI = Intersection(Moved(rectROI, -rect.left, -rect.top), sub.Rect());
+    sub.rectROI = Intersection(RelativeTo(rectROI, rect), sub.Rect());
     sub.m_nLeft += rect.left;
     sub.m_nTop += rect.top;
     return sub;

@@ -10,6 +10,9 @@
 
 namespace pixora {
 
+// The most blocks that a render has.
+inline constexpr int32_t kMaxBlocks = 8;
+
 // What holds for one render from its first step to its last.
 struct RenderContext {
     Revision nSerial = 0;              // tells what this render has prepared from what an earlier one has

@@ -88,7 +88,7 @@ HRESULT AddLayer(const BufferData& mask, double dEV, const PixelBuffer& input,
 // Checks the whole call, so that a refused one has written nothing.
 template <class Unit>
 HRESULT Prepare(const PixelBuffer& input, const PixelBuffer& output, const ExposureAmounts& amounts,
-                std::span<const BufferData> masks, MaskedExposure<Unit>& exposure) {
+                std::span<const MaskView> masks, MaskedExposure<Unit>& exposure) {
     CHECK_PTR(input.pBuffer);
     CHECK_PTR(output.pBuffer);
     if (input.eColorSpace != ROMMRGB_SPACE) return E_FAIL;
@@ -114,7 +114,7 @@ HRESULT Expose(const PixelBuffer& input, const PixelBuffer& output, const Masked
 
 template <class Unit>
 HRESULT PrepareAndExpose(const PixelBuffer& input, const PixelBuffer& output, const ExposureAmounts& amounts,
-                         std::span<const BufferData> masks, const typename Unit::Tables& tables) {
+                         std::span<const MaskView> masks, const typename Unit::Tables& tables) {
     MaskedExposure<Unit> exposure{tables};
     CHECK_HR(Prepare(input, output, amounts, masks, exposure));
     return Expose(input, output, exposure);
@@ -136,14 +136,14 @@ bool CMaskExposureAdjuster6::IsNoEffect(const CExposureSetting& setting) {
 
 HRESULT CMaskExposureAdjuster6::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
                                                const ExposureAmounts& amounts,
-                                               std::span<const BufferData> masks,
+                                               std::span<const MaskView> masks,
                                                const CExposureData& data) const {
     return PrepareAndExpose<Thousandths>(input, output, amounts, masks, *data.pTables);
 }
 
 HRESULT CMaskExposureAdjuster8::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
                                                const ExposureAmounts& amounts,
-                                               std::span<const BufferData> masks,
+                                               std::span<const MaskView> masks,
                                                const CExposureData8& data) const {
     return PrepareAndExpose<Stops>(input, output, amounts, masks, *data.pTables);
 }
@@ -165,8 +165,7 @@ HRESULT CMaskExposureAdjuster::GenerateEffectData(const CExposureSetting& settin
 }
 
 HRESULT CMaskExposureAdjuster::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                                              const ExposureAmounts& amounts,
-                                              std::span<const BufferData> masks,
+                                              const ExposureAmounts& amounts, std::span<const MaskView> masks,
                                               const CExposureData3& data) const {
     MaskedExposure<Thousandths> exposure{*data.pTables};
     CHECK_HR(Prepare(input, output, amounts, masks, exposure));

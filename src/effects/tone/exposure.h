@@ -117,7 +117,7 @@ public:
     static bool IsNoEffect(const CExposureSetting& setting);
     HRESULT GenerateEffectData(const CBaseEffectSetting&, const CExposureData&) const { return S_OK; }
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                           const ExposureAmounts& amounts, std::span<const BufferData> masks,
+                           const ExposureAmounts& amounts, std::span<const MaskView> masks,
                            const CExposureData& data) const;
 };
 
@@ -129,7 +129,7 @@ public:
     static bool IsNoEffect(const CExposureSetting& setting);
     HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData3& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                           const ExposureAmounts& amounts, std::span<const BufferData> masks,
+                           const ExposureAmounts& amounts, std::span<const MaskView> masks,
                            const CExposureData3& data) const;
 };
 
@@ -143,7 +143,7 @@ public:
     }
     HRESULT GenerateEffectData(const CExposureSetting&, const CExposureData8&) const { return S_OK; }
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                           const ExposureAmounts& amounts, std::span<const BufferData> masks,
+                           const ExposureAmounts& amounts, std::span<const MaskView> masks,
                            const CExposureData8& data) const;
 };
 

@@ -32,7 +32,7 @@ void Measure(benchmark::State& state, const std::vector<double>& amounts) {
     mask.nStride = kWidth * 2;
     mask.nChannelBoundary = 4095;
     mask.ePixelFormat = PF_GRAY16;
-    const std::vector<BufferData> masks(amounts.size(), mask);
+    const std::vector<MaskView> masks(amounts.size(), mask);
 
     const Engine engine;
     const typename Engine::Data data;

@@ -106,7 +106,7 @@ BufferData Mask(const GuardedPlane<Sample>& plane, int32_t nMaximum) {
 // An engine with the data that a task would have made for it.
 template <class Engine>
 HRESULT Expose(const PixelBuffer& in, const PixelBuffer& out, double dEverywhere,
-               const std::vector<double>& amounts = {}, const std::vector<BufferData>& masks = {}) {
+               const std::vector<double>& amounts = {}, const std::vector<MaskView>& masks = {}) {
     const Engine engine;
     typename Engine::Data data;
     CExposureSetting setting;
@@ -119,7 +119,7 @@ using Pixel = std::array<uint16_t, 3>;
 
 template <class Engine>
 Pixel ExposePixel(Pixel pixel, double dEverywhere, const std::vector<double>& amounts = {},
-                  const std::vector<BufferData>& masks = {}) {
+                  const std::vector<MaskView>& masks = {}) {
     GuardedPlane<uint16_t> plane(1, 1);
     std::ranges::copy(pixel, &plane.At(0, 0));
     EXPECT_EQ(S_OK, Expose<Engine>(Look(plane), Look(plane), dEverywhere, amounts, masks));
@@ -141,7 +141,7 @@ TEST(Exposure, Levels) {
         Pixel pixel;
         double dEverywhere;
         std::vector<double> amounts;
-        std::vector<BufferData> masks;
+        std::vector<MaskView> masks;
         Pixel expected;
     } cases[] = {
         {v6, grey, 1, {}, {}, {26766, 26766, 26766}},
@@ -183,7 +183,7 @@ void ExpectMasksAddUp(double dEverywhere,
     const auto words = GuardedPlane<uint16_t>(kWidth, kHeight + 1, 1, 7).FillWithNoise(3, 5000);
     const auto focus = GuardedPlane<uint16_t>(kWidth, kHeight, 1, 1).FillWithNoise(4, 4096);
     const std::vector<double> amounts{1.5, -2.25, 5, 0.7};
-    const std::vector<BufferData> masks{Mask(bytes, 255), Mask(words, 4095), {}, Mask(focus, 4096)};
+    const std::vector<MaskView> masks{Mask(bytes, 255), Mask(words, 4095), {}, Mask(focus, 4096)};
 
     GuardedPlane<uint16_t> expected(kWidth, kHeight);
     for (int32_t y = 0; y < kHeight; ++y) {
@@ -225,7 +225,7 @@ TEST(Exposure, MasksAddUp) {
 TEST(Exposure, MasksFollowTheDarkeningCurve) {
     const auto source = GuardedPlane<uint16_t>(33, 9).FillWithNoise();
     const auto plane = GuardedPlane<uint8_t>(33, 9, 1).FillWithNoise();
-    const std::vector<BufferData> masks{Mask(plane, 255)};
+    const std::vector<MaskView> masks{Mask(plane, 255)};
     auto expected = source, answer = source;
     ASSERT_EQ(S_OK, Expose<CMaskExposureAdjuster>(Look(source), Look(expected), -1));
     ASSERT_EQ(S_OK, Expose<CMaskExposureAdjuster>(Look(expected), Look(expected), 0, {2}, masks));

@@ -1,0 +1,55 @@
+#include "mask_tools.h"
+
+#include <algorithm>
+
+namespace pixora::host {
+
+MaskRef SendBrush(Editor& e, const std::vector<Stroke>& strokes, bool inverse) {
+    std::vector<BrushPointInfo> points;
+    for (const auto& [brush, path] : strokes) {
+        for (const Place& place : path) {
+            points.push_back({.nX = e.X(place.x),
+                              .nY = e.Y(place.y),
+                              .nInnerRadius = e.Length(brush.innerRadius),
+                              .nOuterRadius = e.Length(brush.outerRadius),
+                              .nFlow = brush.flow,
+                              .bColorAware = brush.colourAware,
+                              .bErase = brush.erases,
+                              .bStrokeStart = &place == &path.front()});
+        }
+    }
+    return e.Send(MASK_TYPE_BRUSH, BrushMaskInfo{.bInverse = inverse}, points);
+}
+
+MaskRef SendGradient(Editor& e, Place centre, double distance, float angle) {
+    return e.Send(MASK_TYPE_GRADIENT, GradientInfo{.nCenterX = e.X(centre.x),
+                                                   .nCenterY = e.Y(centre.y),
+                                                   .fDistance = static_cast<float>(e.Length(distance)),
+                                                   .fAngle = angle});
+}
+
+MaskRef SendEllipse(Editor& e, Place centre, double radiusX, double radiusY, double feather, double angle,
+                    bool inverse) {
+    return e.Send(MASK_TYPE_ELLIPSE, EllipseInfo{.nCenterX = e.X(centre.x),
+                                                 .nCenterY = e.Y(centre.y),
+                                                 .nRadiusX = e.Length(radiusX),
+                                                 .nRadiusY = e.Length(radiusY),
+                                                 .dFeather = feather,
+                                                 .dAngle = angle,
+                                                 .bInverse = inverse});
+}
+
+MaskRef SendPainted(Editor& e, const std::function<double(Place)>& cover, int32_t feather) {
+    const int32_t width = e.Pixels().nWidth, height = e.Pixels().nHeight;
+    std::vector<uint8_t> plane;
+    plane.reserve(static_cast<size_t>(width) * height);
+    for (int32_t y = 0; y < height; ++y) {
+        for (int32_t x = 0; x < width; ++x) {
+            const double share = cover({(x + 0.5) / width, (y + 0.5) / height});
+            plane.push_back(static_cast<uint8_t>(255 * std::clamp(share, 0.0, 1.0) + 0.5));
+        }
+    }
+    return e.SendRaw(std::move(plane), {.nFeather = feather});
+}
+
+}  // namespace pixora::host

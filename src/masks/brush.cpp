@@ -1,0 +1,40 @@
+#include "masks/brush.h"
+
+#include "masks/brush_strokes.h"
+#include "tasks/effect_task.h"
+#include "tasks/mask_data.h"
+
+namespace pixora {
+namespace {
+
+struct CInternalCreateBrush final : EffectTask<CBaseEffect, CCreateBrushSetting> {
+    CInternalCreateBrush() : EffectTask({.bOnlyLooks = true}) {}
+
+    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
+        return MasksOf(a) == MasksOf(b);
+    }
+
+    // Plain dabs do not count: the task that needs them adds them, also behind a snapshot.
+    Revision KeptRevision(const SourceInfo&, const CCreateBrushSetting& setting) const override {
+        const auto& brushes = services().buffer.Get<CBrushInfoContainer>();
+        Revision newest = 0;
+        for (const int32_t id : setting.vecMaskID)
+            newest = std::max(newest, brushes.GetBrushInfo(id).coloured);
+        return newest;
+    }
+
+    HRESULT Process(const Call& call) const override {
+        std::vector<MaskView> masks;
+        return services().buffer.Get<MaskData>().PrepareMasks(call.source, call.setting, call.in, masks);
+    }
+};
+
+}  // namespace
+
+TaskRows BrushTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CInternalCreateBrush>(TASK_CREATE_BRUSH, EFFECT_VERSION_3)};
+    return kRows;
+}
+
+}  // namespace pixora

@@ -1,0 +1,69 @@
+#include "pipeline/all_masks.h"
+
+#include <algorithm>
+
+#include "masks/brush_strokes.h"
+#include "masks/ellipse.h"
+#include "masks/gradient.h"
+#include "masks/raw_mask.h"
+
+namespace pixora {
+namespace {
+
+// Gives a kind its classes. Most makers keep their records themselves.
+template <class Store, class Maker = Store>
+constexpr MaskKind KeptBy(MaskKind kind) {
+    kind.store = [](Kept& kept) -> RecordStore& { return kept.Get<Store>(); };
+    if constexpr (std::derived_from<Maker, MaskMaker>) {
+        kind.maker = [](Kept& kept) -> MaskMaker& { return kept.Get<Maker>(); };
+    }
+    return kind;
+}
+
+using enum RecordHome;
+
+constexpr MaskKind kMaskKinds[] = {
+    KeptBy<CBrushInfoContainer>({MASK_TYPE_BRUSH, BufferAndInformation, {TASK_BRUSH, TASK_BRUSH_LIST}}),
+    KeptBy<CGradientAdjustment>({MASK_TYPE_GRADIENT}),
+    KeptBy<CEllipseAdjustment>({MASK_TYPE_ELLIPSE}),
+    KeptBy<CRawMaskAdjustment>({.eType = MASK_TYPE_RAW, .bClearRecord = false}),
+
+    {.eType = MASK_TYPE_SELECTION,
+     .eHome = BufferAndInformation,
+     .tools = {TASK_SELECTION},
+     .bClearRecord = false},
+
+    {MASK_TYPE_CIRCLE_FOCUS},
+    {MASK_TYPE_LINEAR_FOCUS},
+
+    {MASK_TYPE_WARP, Picture},
+    {MASK_TYPE_MESH, Picture},
+
+    {.eType = MASK_TYPE_FEATURE_POINTS,
+     .eHome = BufferAndInformation,
+     .bClearRecord = false,
+     .hrNoBuffer = E_POINTER},
+};
+
+template <class Matches>
+const MaskKind* Find(Matches matches) {
+    const MaskKind* found = std::ranges::find_if(kMaskKinds, matches);
+    return found == std::end(kMaskKinds) ? nullptr : found;
+}
+
+}  // namespace
+
+std::span<const MaskKind> AllMaskKinds() {
+    return kMaskKinds;
+}
+
+const MaskKind* FindMaskKind(int32_t eType) {
+    return Find([&](const MaskKind& kind) { return kind.eType == eType; });
+}
+
+const MaskKind* FindMaskKindOfTool(int32_t eTaskID) {
+    if (eTaskID == TASK_NONE) return nullptr;
+    return Find([&](const MaskKind& kind) { return std::ranges::count(kind.tools, eTaskID) > 0; });
+}
+
+}  // namespace pixora

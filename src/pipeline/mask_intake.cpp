@@ -1,0 +1,127 @@
+// The way of the host's mask records to those who keep them.
+#include "pipeline/all_masks.h"
+#include "pipeline/master_image.h"
+#include "runtime/check.h"
+
+namespace pixora {
+namespace {
+
+RecordTarget TargetOf(const SourceInfo& source) {
+    return {source.fHostScale, source.source.nWidth, source.source.nHeight};
+}
+
+RecordStore& StoreOf(const MaskKind& kind, Renderer& renderer) {
+    return kind.store(renderer.Services().buffer);
+}
+
+// Answers clear(store) and gives back the memory of what that has taken away.
+template <class Clear>
+HRESULT ClearIn(Renderer& renderer, const MaskKind& kind, Clear clear) {
+    const HRESULT hr = clear(StoreOf(kind, renderer));
+    renderer.Services().buffer.Get<MaskData>().ReleaseOutdated();
+    return hr;
+}
+
+template <class Clear>
+HRESULT ClearIn(CImage& image, const MaskKind& kind, Clear clear) {
+    return image.WithRenderer(
+        [&](Renderer& renderer, const RenderRequest&) { return ClearIn(renderer, kind, clear); });
+}
+
+}  // namespace
+
+HRESULT CMasterImage::AddEffectInfo(int32_t nBufferID, const BaseMaskInfo& maskInfo) {
+    const MaskKind* pKind = FindMaskKind(maskInfo.effectID);
+    if (!pKind) return E_INVALIDARG;
+    if (!pKind->store) return E_NOTIMPL;
+    if (pKind->eHome == RecordHome::Picture) {
+        return pKind->store(m_kept).Add(maskInfo, TargetOf(m_Property.SourceAt(1.0f, m_Property.buffer)));
+    }
+    const auto pImage = GetImage(nBufferID);
+    if (!pImage) {
+        DbgLog("Image_AddEffectInfo Buffer ID: (%d) fail..", nBufferID);
+        return pKind->hrNoBuffer;
+    }
+    const auto add = [&](Renderer& renderer) {
+        return StoreOf(*pKind, renderer).Add(maskInfo, TargetOf(renderer.Source()));
+    };
+    return pImage->WithRenderer([&](Renderer& renderer, const RenderRequest&) -> HRESULT {
+        CHECK_HR(add(renderer));
+        return pKind->eHome == RecordHome::Buffer ? S_OK : m_information.WithRenderer(add);
+    });
+}
+
+HRESULT CImage::AddEffectInfo(const EffectInfo& effectInfo) {
+    const MaskKind* pKind = FindMaskKindOfTool(effectInfo.effectID);
+    if (!pKind) return S_OK;
+    if (!pKind->store) return E_NOTIMPL;
+    const std::lock_guard lock(m_lock);
+    return StoreOf(*pKind, m_renderer).AddEffectInfo(effectInfo, TargetOf(m_renderer.Source()));
+}
+
+HRESULT CMasterImage::ClearEffectInfo(int32_t nBufferID, int32_t effectID, const void* pParam) {
+    CHECK_PTR(pParam);
+    const MaskKind* pKind = FindMaskKind(effectID);
+    if (!pKind) pKind = FindMaskKindOfTool(effectID);
+    if (!pKind) return S_OK;
+    if (!pKind->store) return E_NOTIMPL;
+    const auto clear = [&](RecordStore& store) { return store.ClearByParameter(pParam); };
+    if (pKind->eHome == RecordHome::Picture) return clear(pKind->store(m_kept));
+    const auto pImage = GetImage(nBufferID);
+    return pImage ? ClearIn(*pImage, *pKind, clear) : S_OK;
+}
+
+HRESULT CMasterImage::ClearEffectInfo(int32_t nBufferID, const BaseMaskClearInfo& clearInfo) {
+    const MaskKind* pKind = FindMaskKind(clearInfo.effectID);
+    if (!pKind || !pKind->bClearRecord) return E_INVALIDARG;
+    if (!pKind->store) return E_NOTIMPL;
+    const auto clear = [&](RecordStore& store) { return store.Clear(clearInfo); };
+    if (pKind->eHome == RecordHome::Picture) return clear(pKind->store(m_kept));
+    if (const auto* pBrush = dynamic_cast<const BrushMaskClearInfo*>(&clearInfo);
+        pBrush && pBrush->bInfoImage) {
+        return m_information.WithRenderer(
+            [&](Renderer& renderer) { return ClearIn(renderer, *pKind, clear); });
+    }
+    const auto pImage = GetImage(nBufferID);
+    CHECK_PTR(pImage);
+    return ClearIn(*pImage, *pKind, clear);
+}
+
+HRESULT CMasterImage::ClearAllEffectInfo(int32_t nBufferID) {
+    const auto pImage = GetImage(nBufferID);
+    if (!pImage) {
+        DbgLog("Image_ClearAllEffectInfo Buffer ID: (%d) fail..", nBufferID);
+        return E_INVALIDARG;
+    }
+    return pImage->WithRenderer([&](Renderer& renderer, const RenderRequest&) {
+        for (const MaskKind& kind : AllMaskKinds()) {
+            if (!kind.store) continue;
+            (kind.eHome == RecordHome::Picture ? kind.store(m_kept) : StoreOf(kind, renderer)).ClearAll();
+        }
+        renderer.Services().buffer.Get<MaskData>().m_mapMasks = {};
+        return S_OK;
+    });
+}
+
+// Behind a render and outside its lock, since this looks at the lists of the other buffers.
+void CMasterImage::ForgetInInformation(CImage& rendered) {
+    MaskSet forgotten;
+    rendered.WithRenderer([&](Renderer& renderer, const RenderRequest&) {
+        forgotten = renderer.Masks().TakeForgotten();
+        return S_OK;
+    });
+    if (forgotten.empty()) return;
+    for (const auto& image : AllImages()) {
+        image->WithRenderer([&](Renderer& renderer, const RenderRequest& request) {
+            for (const pairMaskID& mask : NamedMasks(request)) forgotten.erase(mask);
+            for (const pairMaskID& mask : renderer.Masks().LastNamed()) forgotten.erase(mask);
+            return S_OK;
+        });
+    }
+    m_information.WithRenderer([&](Renderer& renderer) {
+        for (const auto& [eType, nMaskID] : forgotten)
+            StoreOf(*FindMaskKind(eType), renderer).Forget(nMaskID);
+    });
+}
+
+}  // namespace pixora

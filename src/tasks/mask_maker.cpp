@@ -1,0 +1,39 @@
+#include "tasks/mask_maker.h"
+
+#include <set>
+
+#include "runtime/region_kernel.h"
+
+namespace pixora {
+
+std::vector<MaskName> MasksOf(const CBaseTaskInfo& task) {
+    if (task.eCategory != CATEGORY_MASK_ARRAY) return {};
+    const auto& setting = static_cast<const CBaseMaskSettingArray&>(task);
+    std::vector<pairMaskID> masks;
+    if (FAILED(setting.GetMaskList(masks))) return {};
+
+    std::set<int32_t> warps;
+    for (size_t i = 0; i < setting.vecMaskType.size(); ++i) {
+        if (setting.vecMaskType[i] == MASK_TYPE_WARP) warps.insert(setting.vecMaskID[i]);
+    }
+    std::vector<MaskName> names;
+    for (const auto& [eType, nMaskID] : masks) {
+        MaskName& name = names.emplace_back(eType, nMaskID);
+        if (eType == MASK_TYPE_WARP) name.vecWarpIDs.assign(warps.begin(), warps.end());
+    }
+    return names;
+}
+
+HRESULT FillMask(const BufferData& mask, int32_t nValue) {
+    return WithSamples(mask, [&]<class Sample>(Plane<Sample> samples) {
+        const auto fill = [&](const RegionPart& part) {
+            for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
+                std::fill_n(samples.Row(y), samples.width, static_cast<Sample>(nValue));
+            }
+            return S_OK;
+        };
+        return detail::RunRegion(samples.Rect(), samples.Rect(), Split::Rows, 0, detail::PartCall(fill));
+    });
+}
+
+}  // namespace pixora
