@@ -152,7 +152,7 @@ int32_t FromEnvironment(const char* name, int32_t otherwise) {
 }
 
 void TryInAHistory(const Example& example, const Variant& variant) {
-    constexpr int32_t kStepsOfAll = testing::kSanitized ? 200 : 1000, kFewest = kStepsOfAll / 40;
+    constexpr int32_t kStepsOfAll = testing::kSanitized ? 200 : 1000, kFewest = testing::kSanitized ? 12 : 25;
     const int32_t share = kStepsOfAll / static_cast<int32_t>(AllExamples().size());
     const int32_t steps = FromEnvironment("PIXORA_HISTORY_STEPS", std::max(share, kFewest));
     const int32_t seed = FromEnvironment("PIXORA_HISTORY_SEED", 1);
