@@ -41,6 +41,7 @@ BufferData Describe(const Picture& picture);
 // A picture of the host, which outlives the photo or editor that gets it.
 struct Source {
     Source(const Picture& picture) : shown(Describe(picture)), given(shown) {}
+    Source(const BufferData& pixels) : shown(pixels), given(pixels) {}
 
     BufferData shown;
     std::variant<BufferData, BufferDataChunk> given;  // the engine may get it in another form

@@ -59,6 +59,7 @@ constexpr Slider kSliders[] = {
      [](auto& t, double v) { t.lensCorrectSetting.nChromaticBlue = v; }},
     {"vignette", -100, 100, false, TASK_POST_VIGNETTE,
      [](auto& t, double v) { t.vignetteSetting = {.nAmount = int(v), .nMidpoint = 50}; }},
+    {"grain", 0, 100, false, TASK_GRAIN, [](auto& t, double v) { t.grainSetting.dAmount = v; }},
 
     // Geometry
     {"angle", -180, 180, true, TASK_NONE, [](auto& t, double v) { t.cropRotateSetting.fAngle = v; }},

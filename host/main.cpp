@@ -21,6 +21,8 @@ Picture Render(const Picture& pixels, const Edits& edits, int bits) {
     // A photo program has a second editor with a small copy, and shows that while the user moves a slider.
     Editor editor(photo, kWholePhoto, pixels);
     editor.task = edits.values;
+    if (edits.tasks.contains(TASK_GRAIN))
+        editor.task.grainSetting.mask = editor.Send(MASK_TYPE_BRUSH, BrushMaskInfo{});
     for (const TaskID task : edits.tasks) editor.Push(task);
     if (edits.tasks.contains(TASK_LENS_CORRECT) && !edits.tasks.contains(TASK_CROP_ROTATE))
         editor.CropToLens();

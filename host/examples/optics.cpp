@@ -23,6 +23,19 @@ void Perspective(Editor& e) {
     e.Answer("crop", std::array{crop.x, crop.y, crop.width, crop.height});
 }
 
+// Masks are sent as they lie on the uncorrected photo. A host asks where to show their handles.
+void LensWithMasks(Editor& e) {
+    e.task.lensCorrectSetting.nDistortion = e.Slider(-70);
+    e.Push(TASK_LENS_CORRECT);
+    AddMask(e.task.toneMaskSetting, SendBrush(e, {{{.08, .12}, {{.68, .62}}}}), {.dExposure = 1.5});
+    AddMask(e.task.toneMaskSetting, SendGradient(e, {.2, .3}, .1, 20), {.dExposure = -1.5});
+    e.Push(TASK_TONE_MASK);
+
+    WarpPoint handle{e.X(.68), e.Y(.62), e.Length(.12)};
+    Check(e.Engine().GetWarppedPointSetting(e.Width(), e.Height(), &e.task.lensCorrectSetting, 1, &handle));
+    e.Answer("handle", std::array{handle.nX, handle.nY, handle.nRadius});
+}
+
 void Vignette(Editor& e) {
     e.task.vignetteSetting = {.nAmount = e.Slider(85),
                               .nMidpoint = e.Slider(40),
@@ -48,12 +61,21 @@ void PostVignette(Editor& e) {
     e.Push(TASK_POST_VIGNETTE);
 }
 
+// Its brush mask starts full, so without strokes the grain is everywhere.
+void Grain(Editor& e) {
+    e.task.grainSetting.mask = SendBrush(e, {});
+    e.task.grainSetting.dAmount = e.Slider(30.0);
+    e.Push(TASK_GRAIN);
+}
+
 const Examples kExamples{
     {.name = "lens_profile", .tool = LensProfile, .sample = kLandscape, .looks = {3}},
     {"perspective", Perspective, kLandscape},
+    {"lens_with_masks", LensWithMasks, kStill},
     {.name = "vignette", .tool = Vignette, .sample = kPortrait, .looks = {3}},
     {"vignette_by_tone", VignetteByTone, kStill},
     {.name = "post_vignette", .tool = PostVignette, .sample = kPortrait, .looks = {3, 6}},
+    {"grain", Grain, kPortrait, EFFECT_VERSION_6},
 };
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "geometry/lens_mapping.h"
 #include "geometry/lens_model.h"
 #include "pixel/cubic_row.h"
 #include "pixel/pixel_words.h"
@@ -71,7 +72,12 @@ HRESULT CLensCorrect::ApplyLensCorrectMask(const BufferData& inputMask, const CL
 
 namespace {
 
-struct CSetLensCorrect final : EffectTask<CLensCorrect, CLensCorrectSetting> {
+struct CSetLensCorrect final : EffectTask<CLensCorrect, CLensCorrectSetting>, MovesMasks {
+    std::shared_ptr<const MaskMapping> GetMaskMapping(const CBaseTaskInfo& task,
+                                                      const SourceInfo& info) const override {
+        return services().buffer.Get<CLensCorrectMapper>().UpdateSetting(Cast(task), info.source.nWidth,
+                                                                         info.source.nHeight);
+    }
     MVRECT GetSourceROI(const SourceInfo& info, const CBaseTaskInfo& task,
                         const MVRECT& rectOutput) const override {
         return LensModel(Cast(task), info.source.nWidth, info.source.nHeight).GetSrcROI(rectOutput);

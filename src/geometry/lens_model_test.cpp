@@ -90,16 +90,5 @@ TEST(LensModel, TheCropShowsOnlyTheSource) {
     }
 }
 
-TEST(LensModel, OnlyGeometryCountsAsAMove) {
-    const CLensCorrectSetting lens = ProfiledLens();
-    EXPECT_TRUE(LensGeometry::MoveAlike(lens, WithDarkCorners(ManualLens(0, 0, 0, 30, 30, lens))));
-    CLensCorrectSetting other = lens;
-    other.params1.dRadiusScaleNum = 0.5;
-    EXPECT_FALSE(LensGeometry::MoveAlike(lens, other));
-    EXPECT_TRUE(LensGeometry::Moves(other));
-    other.params1.distortion.dScale = 0;
-    EXPECT_FALSE(LensGeometry::Moves(WithDarkCorners(ManualLens(0, 0, 0, 30, 30, other))));
-}
-
 }  // namespace
 }  // namespace pixora

@@ -1,6 +1,6 @@
 #include "geometry/vignette_run.inl"
 
-inline void Change(const ToneStyle& style, PixelRun& run, int32_t count, const MaskRun& mask,
+inline void Change(const ToneStyle& style, PixelRun& run, int32_t count, const MaskBytes& mask,
                    const VignetteWeights& weights) {
     MoveTones(run, count, mask, weights, style.moves.data(), 65535);
 }
@@ -25,7 +25,7 @@ inline void Expose(const ExposureStyle& style, const int32_t* samples, const flo
     }
 }
 
-inline void Change(const ExposureStyle& style, PixelRun& run, int32_t count, const MaskRun& mask,
+inline void Change(const ExposureStyle& style, PixelRun& run, int32_t count, const MaskBytes& mask,
                    const VignetteWeights&) {
     float gain[PixelRun::kSize], bend[PixelRun::kSize];
     for (int32_t i = 0; i < PixelRun::kSize; ++i) {
@@ -55,7 +55,7 @@ void CopyRun(const From* __restrict from, int32_t count, To* __restrict to) {
 // Changes up to a run of pixels in the host's encoding. Those of weight 0 keep their samples, which the way
 // through the working space would not.
 template <class Style>
-void ChangeEncoded(const PostVignetteParam<Style>& param, const MaskRun& mask, int32_t count,
+void ChangeEncoded(const PostVignetteParam<Style>& param, const MaskBytes& mask, int32_t count,
                    uint16_t* __restrict pixels) {
     uint16_t changed[4 * PixelRun::kSize];
     std::copy_n(pixels, 4 * count, changed);
@@ -87,7 +87,7 @@ HRESULT ChangeHostRows(const RegionPart& part, Plane<const uint8_t> mask, Plane<
         auto* const to = reinterpret_cast<Sample*>(param.destination.Row(y));
         for (int32_t x = part.source.left; x < part.source.right; x += PixelRun::kSize) {
             const int32_t count = std::min(PixelRun::kSize, part.source.right - x);
-            const MaskRun run(mask.At(x, y), count);
+            const MaskBytes run(mask.At(x, y), count);
             if (run.IsEmpty()) {
                 if (from != to) CopyRun<kFrom, kTo>(from + size_t{kFrom} * x, count, to + size_t{kTo} * x);
                 continue;

@@ -1,10 +1,10 @@
 #include "strategies/mapping_run.inl"
 
 // The mask under a run of pixels, with zeros behind it.
-struct MaskRun {
+struct MaskBytes {
     uint8_t bytes[PixelRun::kSize];
 
-    MaskRun(const uint8_t* mask, int32_t count) {
+    MaskBytes(const uint8_t* mask, int32_t count) {
         if (count == PixelRun::kSize) {
             std::memcpy(bytes, mask, PixelRun::kSize);
         } else {
@@ -19,7 +19,7 @@ struct MaskRun {
 };
 
 // Moves each sample by its weight of the way that the tone curve says, and keeps the hue.
-inline void MoveTones(PixelRun& run, int32_t count, const MaskRun& mask, const VignetteWeights& weights,
+inline void MoveTones(PixelRun& run, int32_t count, const MaskBytes& mask, const VignetteWeights& weights,
                       const float* moves, int32_t nBoundary) {
     constexpr int32_t kSize = PixelRun::kSize;
     const auto highest = static_cast<float>(nBoundary);

@@ -3,6 +3,7 @@
 #include "bridges/velmor_control.h"
 #include "effects/colour/white_balance.h"
 #include "effects/detail/noise.h"
+#include "effects/detail/grain.h"
 #include "effects/detail/sharpness.h"
 #include "effects/light/saturation.h"
 #include "effects/tone/exposure.h"
@@ -38,6 +39,7 @@ const TaskTable& AllTasks() {
         LensCorrectTasks(),
         VignetteTasks(),
         PostVignetteTasks(),
+        GrainTasks(),
         WhiteBalanceTasks(),
         SaturationTasks(),
     });

@@ -5,14 +5,14 @@
 #include "effects/detail/grain_texture.h"
 #include "pixel/image_stretch.h"
 #include "pixel/pixel_words.h"
-#include "runtime/check.h"
 #include "runtime/saturate.h"
+#include "tasks/masked_task.h"
 
 namespace pixora {
 namespace {
 
 struct GrainParam {
-    HostRows mask;
+    const MaskView& mask;
     float fAmount;  // for one step of the mask and one of the texture
     float fBoundary;
 };
@@ -61,11 +61,12 @@ HRESULT CGrain::InitGrainData(const SourceInfo& source, CGrainData& data) const 
     return S_OK;
 }
 
-HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const BufferData& effectMask,
+HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effectMask,
                                const SourceInfo& source, const MVRECT& grainROI, const CGrainSetting& setting,
                                const CGrainData& data) const {
     CHECK_PTR(pixels.pBuffer);
-    CHECK_PTR(effectMask.pBuffer);
+    CHECK_HR(CheckMask(effectMask, pixels));
+    if (!effectMask.pBuffer) return S_OK;
     CHECK_PTR(data.Fits(source));
     const int32_t width = source.source.nWidth, height = source.source.nHeight;
     const StretchWindow window{
@@ -79,16 +80,34 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const BufferData& effe
 
     // A buffer of another size gets less. The amount stays finite, so that nothing comes of a mask of 0.
     const double share = setting.dAmount / 100 * (source.fScale == 1.0f ? 1 : 0.65);
-    const double amount = share / std::max(effectMask.nChannelBoundary, 1) * pixels.nChannelBoundary / 65535;
+    const double amount = share / effectMask.nChannelBoundary * pixels.nChannelBoundary / 65535;
     const GrainParam param{effectMask, static_cast<float>(std::clamp(amount, -1e20, 1e20)),
                            static_cast<float>(pixels.nChannelBoundary)};
     const Plane<const uint16_t> grain{bufGrain.Data<uint16_t>(), pixels.nWidth, pixels.nHeight,
                                       static_cast<size_t>(pixels.nWidth)};
-    return effectMask.ePixelFormat == PF_GRAY8
-               ? RegionKernel<Split::Rows, INSTRUCTION_SETS(AddGrain<uint8_t>)>::Run(grain, pixels.View(),
-                                                                                     param)
-               : RegionKernel<Split::Rows, INSTRUCTION_SETS(AddGrain<uint16_t>)>::Run(grain, pixels.View(),
-                                                                                      param);
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(AddGrain)>::Run(grain, pixels.View(), param);
+}
+
+// ---- Tasks ----
+
+namespace {
+
+struct CSetGrain final : MaskedEffectTask<CGrain, CGrainSetting, CGrainData> {
+    bool HasNoEffect(const CGrainSetting& setting) const override { return setting.dAmount == 0; }
+    HRESULT Generate(const GenerateCall& call, CGrainData& data) const override {
+        return engine().InitGrainData(call.source, data);
+    }
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyGrainMask(call.out, call.taskData.masks.at(0), call.source,
+                                       call.source.rectInput, call.setting, *call.data);
+    }
+};
+
+}  // namespace
+
+TaskRows GrainTasks() {
+    static constexpr TaskRow kRows[] = {MakeTaskRow<CSetGrain>(TASK_GRAIN, EFFECT_VERSION_6)};
+    return kRows;
 }
 
 }  // namespace pixora

@@ -3,9 +3,9 @@
 #include <cmath>
 
 #include "pixel/pixel_buffer.h"
-#include "tasks/effect.h"
+#include "tasks/mask_view.h"
 #include "tasks/setting.h"
-#include "tasks/source_info.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -13,7 +13,7 @@ namespace pixora {
 struct CGrainSetting final
     : Setting<CGrainSetting, CBaseMaskSettingArray, &TrTaskInfo::grainSetting, 45, TASK_GRAIN> {
     double dAmount = 0.0;        // 0..100 percent
-    double dGrainParam2 = 25.0;  // this and the next only make a new texture when they change
+    double dGrainParam2 = 25.0;  // this and the next change nothing
     double dGrainParam3 = 50.0;
 
     static auto Parameters(auto& r) { return std::tie(r.dAmount, r.dGrainParam2, r.dGrainParam3); }
@@ -51,9 +51,11 @@ public:
     HRESULT InitGrainData(const SourceInfo& source, CGrainData& data) const;
 
     // Changes the pixels, which show grainROI of the source, where they stand. The mask has their size.
-    HRESULT ApplyGrainMask(const PixelBuffer& pixels, const BufferData& effectMask, const SourceInfo& source,
+    HRESULT ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effectMask, const SourceInfo& source,
                            const MVRECT& grainROI, const CGrainSetting& setting,
                            const CGrainData& data) const;
 };
+
+TaskRows GrainTasks();
 
 }  // namespace pixora

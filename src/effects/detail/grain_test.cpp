@@ -46,5 +46,36 @@ TEST(Grain, TheTextureIsOneSequenceOnAnyNumberOfWorkers) {
     }
 }
 
+TEST(Grain, TheLongestTextureServesAllAndAGiantOneIsRefused) {
+    SourceInfo source{.source = BufferData{{}, {400, 300}}};
+    CGrainData data;
+    ASSERT_EQ(S_OK, CGrain().InitGrainData(source, data));
+    EXPECT_EQ(size_t{280 * 210}, data.nTexels);
+    source.fHostScale = 1e-9f;
+    EXPECT_TRUE(data.Fits(source));
+    source.fHostScale = 136;
+    EXPECT_FALSE(data.Fits(source));
+    EXPECT_EQ(E_OUTOFMEMORY, CGrain().InitGrainData(source, data));
+}
+
+TEST(Grain, EightBitsGetTheirShare) {
+    const SourceInfo source{.source = BufferData{{}, {40, 30}}};
+    CGrainData data;
+    ASSERT_EQ(S_OK, CGrain().InitGrainData(source, data));
+    CGrainSetting setting;
+    setting.dAmount = 300;
+    std::vector<uint8_t> full(40 * 30, 255);
+    const auto grainy = [&](int32_t nBoundary) {
+        std::vector<uint16_t> samples(4 * 40 * 30);
+        for (size_t i = 0; i < samples.size(); ++i) samples[i] = i % 256 * (nBoundary / 255);
+        const PixelBuffer pixels{samples.data(), 40, 30, 160, 16, nBoundary};
+        const BufferData mask{{full.data()}, {40, 30, 40, 8, 255, PF_GRAY8}};
+        EXPECT_EQ(S_OK, CGrain().ApplyGrainMask(pixels, mask, source, pixels.Rect(), setting, data));
+        return samples;
+    };
+    const std::vector<uint16_t> narrow = grainy(255), wide = grainy(65535);
+    for (size_t i = 0; i < wide.size(); ++i) ASSERT_NEAR(wide[i] / 257.0, narrow[i], 1.001);
+}
+
 }  // namespace
 }  // namespace pixora
