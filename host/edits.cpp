@@ -18,8 +18,8 @@ struct Slider {
     int lowest;
     int highest;
     bool hasFractions;
-    TaskID task;  // pushed when the user names the slider
-    void (*set)(TrTaskInfo& values, double value);
+    TaskID task;                                    // pushed when the user names the slider
+    void (*set)(TrTaskInfo& values, double value);  // null: a switch, and 0 takes the task out
 };
 
 constexpr Slider kSliders[] = {
@@ -37,6 +37,11 @@ constexpr Slider kSliders[] = {
      [](auto& t, double v) { t.whiteBalanceSetting.nTint = v; }},
     {"saturation", -100, 100, false, TASK_SATURATION,
      [](auto& t, double v) { t.saturationSetting.nSaturation = v; }},
+    {"master_saturation", -100, 100, false, TASK_HSL_COLOR,
+     [](auto& t, double v) { t.hslColorSetting.nMasterSaturation = v; }},
+    {"hue", -180, 180, true, TASK_HUE_SHIFT,
+     [](auto& t, double v) { t.hueShiftSetting.fHueShift = v / 180; }},
+    {"mono", 0, 1, false, TASK_BLACK_WHITE, nullptr},
 
     // Detail
     {"denoise", 0, 100, false, TASK_NOISE, [](auto& t, double v) { t.noiseSetting.nLAmount = v; }},
@@ -94,8 +99,11 @@ void ReadEdit(const std::string& argument, Edits& edits) {
     std::string names = "crop";
     for (const Slider& slider : kSliders) {
         if (name == slider.name) {
+            const double number = ReadNumber(slider, value);
             if (slider.task != TASK_NONE) edits.tasks.insert(slider.task);
-            return slider.set(edits.values, ReadNumber(slider, value));
+            if (slider.set) return slider.set(edits.values, number);
+            if (number == 0) edits.tasks.erase(slider.task);
+            return;
         }
         names += std::string(", ") + slider.name;
     }

@@ -91,7 +91,8 @@ struct SaturationMaskSetting : MaskedEntries<SaturationSetting, 0> {
     uint8_t byReserved[16] = {};
 };
 
-// Bands: red, orange, yellow, green, aqua, blue, purple, magenta. All values -100..100.
+// Bands: red, orange, yellow, green, aqua, blue, purple, magenta. All values -100..100; one beyond switches
+// the task off.
 struct HSLColorSetting {
     int32_t nHue[8] = {};
     int32_t nSaturation[8] = {};
@@ -100,6 +101,8 @@ struct HSLColorSetting {
     uint8_t byReserved[16] = {};
 };
 
+// A stroke paints its entry in, and the sliders of overlapping masks add up. While one entry is within its
+// range, the others count with values up to 1000 either way; beyond that an entry counts as all 0.
 struct HSLColorMaskSetting : MaskedEntries<HSLColorSetting, -1> {};
 
 struct HueShiftSetting {
@@ -112,12 +115,16 @@ struct BWSetting {
     uint8_t byReserved[16] = {};
 };
 
+// A brush starts as the whole picture here, and a stroke brings the colour back.
 struct BWMaskSetting {
     BWSetting values;
     MaskRef mask;
     uint8_t byReserved[16] = {};
 };
 
+// Turns what the mask covers grey and tones it. Only the hue of the colour matters, unless it is very strong;
+// pure grey tones nothing. In TASK_BW_TINT a brush starts as the whole picture, and a stroke brings the
+// colour back.
 struct TintSetting {
     uint16_t RGB[3] = {};  // sRGB, 0..255
     double dAmount = 0.0;  // 0..100 percent
@@ -125,6 +132,7 @@ struct TintSetting {
     uint8_t byReserved[16] = {};
 };
 
+// A stroke paints its entry in. An entry with amount 0 still turns its mask grey while another has an effect.
 struct BWTintMaskSetting {
     TintSetting entries[kMaxTaskMasks];
     int32_t nCount = 0;  // 0..46
@@ -134,7 +142,7 @@ struct BWTintMaskSetting {
 struct SplitToneSetting {
     float fHighlightHue = 0.0f;         // 0..360 degrees
     float fHighlightSaturation = 0.0f;  // 0..100 percent
-    float fBalance = 0.0f;              // -100..100
+    float fBalance = 0.0f;              // -100..100: from strong shadows to strong highlights
     float fShadowHue = 0.0f;            // 0..360 degrees
     float fShadowSaturation = 0.0f;     // 0..100 percent
     uint8_t byReserved[4] = {};
@@ -147,16 +155,24 @@ struct ColorReplaceSetting {
     uint16_t nTgtR = 0;
     uint16_t nTgtG = 0;
     uint16_t nTgtB = 0;
-    float fSrcTolerance = 0.0f;  // widens the range of colours that are replaced
-    float fTgtTolerance = 0.0f;
+    // 0..1, about 0.1 for one garment. Hues within this share of a half turn match, up to five times as many
+    // for a pale source, if their saturation is near too. Brightness counts only where one of the two is
+    // grey.
+    float fSrcTolerance = 0.0f;
+    float fTgtTolerance = 0.0f;  // changes no pixel; equal colours with equal tolerances switch the entry off
     int32_t nColorSpace = SRGB_SPACE;  // of both colours: SRGB_SPACE (0..255) or ROMMRGB_SPACE (0..65535)
     uint8_t byReserved[16] = {};
 };
 
+// A stroke paints its entry in. All entries look at the pixel as it came; the last that matches decides.
 struct ColorReplaceMaskSetting : MaskedEntries<ColorReplaceSetting, -1> {};
 
-// Keeps the picked colour and turns all others grey.
+// Keeps the picked colour and turns all others grey. The colour is looked for before white balance and tone.
+// TASK_COLOR_SPLASH needs no mask; a stroke of a brush that it names turns grey, an erasing one brings colour
+// back. TASK_COLOR_SPLASH_MASK works in full wherever its mask is above 0.
 struct ColorSplashSetting {
+    // 0..1. Hues within twice its arc sine stay (11 degrees at 0.1) if their saturation, from 0 to 1, differs
+    // by less than four times the tolerance. Brightness does not count.
     float fTolerance = 0.0f;
     int32_t nDropperColor[4] = {0, 0, 0, 65535};    // red, green, blue; the fourth is kept for the host
     ColorSpace eDropperColorSpace = ROMMRGB_SPACE;  // SRGB_SPACE (0..255) or ROMMRGB_SPACE (0..65535)

@@ -31,6 +31,14 @@ struct BaseTaskCache {
     static constexpr bool kFollowsRevision = true;
 };
 
+// Data that is made from the input and from all that its task's own setting compares, before any stroke.
+struct OwnSettingTaskCache : BaseTaskCache {
+    static bool IsSettingChanged(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) {
+        return !previous.IsEqual(&current);
+    }
+    static constexpr bool kFollowsRevision = false;
+};
+
 // The data of one task. All but GetCacheData is called on the render's thread while no block runs.
 class CBaseDataCache {
 public:

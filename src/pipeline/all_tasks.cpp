@@ -1,11 +1,17 @@
 #include "pipeline/all_tasks.h"
 
 #include "bridges/velmor_control.h"
+#include "effects/colour/black_white.h"
+#include "effects/colour/colour_replace.h"
+#include "effects/colour/hsl.h"
+#include "effects/colour/hue_shift.h"
+#include "effects/colour/split_tone.h"
 #include "effects/colour/white_balance.h"
 #include "effects/detail/noise.h"
 #include "effects/detail/grain.h"
 #include "effects/detail/sharpness.h"
 #include "effects/light/saturation.h"
+#include "effects/tone/camera_correction.h"
 #include "effects/tone/exposure.h"
 #include "effects/tone/levels.h"
 #include "effects/tone/tone.h"
@@ -40,6 +46,12 @@ const TaskTable& AllTasks() {
         VignetteTasks(),
         PostVignetteTasks(),
         GrainTasks(),
+        HslTasks(),
+        BlackWhiteTasks(),
+        SplitToneTasks(),
+        HueShiftTasks(),
+        ColourReplaceTasks(),
+        CameraCorrectionTasks(),
         WhiteBalanceTasks(),
         SaturationTasks(),
     });

@@ -9,78 +9,107 @@
 namespace pixora {
 namespace {
 
-constexpr int32_t kFull = 32640;     // saturation and value
 constexpr int32_t kSector = 6000;    // hue from red to yellow, yellow to green and so on
 constexpr int32_t kSector16 = 5440;  // the same in the finer steps in which 16-bit colours find their hue
 
-struct HSV {
-    int32_t hue, saturation, value;
-};
 struct RGB {
-    uint32_t red, green, blue;
+    int32_t red, green, blue;
 };
 
-// Integer division. Doubles hold both numbers exactly, and unlike the integer instruction they come in
-// vectors.
+// The steps below have no branch and divide in single precision, so that loops over them become SIMD. Each
+// gives exactly what integer division would.
+
+// For a quotient below 32768: an estimate that is a little low, put right by the remainder.
 [[gnu::always_inline]] inline int32_t Divide(int32_t a, int32_t b) {
-    return static_cast<int32_t>(static_cast<double>(a) / static_cast<double>(b));
+    const auto estimate = static_cast<int32_t>(static_cast<float>(a) / static_cast<float>(b) - 0x1p-6f);
+    return estimate + (a - estimate * b >= b);
 }
 
-// Hue and saturation, both 0 for grey. No branch, so that loops become SIMD.
-template <int32_t kSixth>
-[[gnu::always_inline]] inline HSV HueAndSaturation(int32_t red, int32_t green, int32_t blue) {
+// For a whole dividend below 2^24, which single precision holds.
+[[gnu::always_inline]] inline int32_t DivideSmall(float a, float b) {
+    return static_cast<int32_t>(a / b);
+}
+
+// The compiler makes branches of a row of conditions, but not of these.
+[[gnu::always_inline]] inline int32_t Select(bool condition, int32_t a, int32_t b) {
+    return b ^ ((a ^ b) & -static_cast<int32_t>(condition));
+}
+
+// What hue, saturation and value are made from.
+struct Spread {
+    int32_t highest, chroma;
+    int32_t primary;  // of the highest channel: 0 red, 1 green, 2 blue
+    int32_t lean;     // from -chroma towards the primary before it to +chroma towards the next
+};
+
+[[gnu::always_inline]] inline Spread SpreadOf(int32_t red, int32_t green, int32_t blue) {
     const int32_t highest = std::max(red, std::max(green, blue));
-    const int32_t lowest = std::min(red, std::min(green, blue));
-    const int32_t chroma = highest - lowest;
-    const int32_t saturation = kFull - Divide(kFull * lowest + highest / 2, std::max(highest, 1));
-
-    const int32_t distance = red == highest ? green - blue : green == highest ? blue - red : red - green;
-    const int32_t start = red == highest ? 0 : green == highest ? 2 * kSixth : 4 * kSixth;
-    const int32_t hue = Divide(distance * kSixth + chroma / 2, std::max(chroma, 1)) + start;
-    return {hue < 0 ? hue + 6 * kSixth : hue, chroma == 0 ? 0 : saturation, highest};
+    const bool bRed = red == highest, bGreen = green == highest;
+    return {highest, highest - std::min(red, std::min(green, blue)), Select(bRed, 0, 2 - bGreen),
+            Select(bRed, green - blue, Select(bGreen, blue - red, red - green))};
 }
 
-[[gnu::always_inline]] inline HSV ToHSV16(int32_t red, int32_t green, int32_t blue) {
-    HSV hsv = HueAndSaturation<kSector16>(red, green, blue);
-    hsv.hue = (36000u * hsv.hue + kFull / 2) / kFull;
-    hsv.value = (uint32_t{kFull} * hsv.value + 32768u) / 65535u;
-    return hsv;
+[[gnu::always_inline]] inline int32_t Saturation(int32_t highest, int32_t chroma) {
+    const int32_t divisor = std::max(highest, 1);
+    return kHsvFull - Divide(kHsvFull * (divisor - chroma) + (divisor >> 1), divisor);
 }
 
-// Each channel loses a share of the value that grows with the distance of the hue from the channel's own
-// third of the circle.
-[[gnu::always_inline]] inline RGB FromHSV(int32_t H, uint32_t saturation, uint32_t value) {
-    const uint32_t unsignedHue = H;
-    const int32_t hue = unsignedHue < 36000 ? H : 5 * kSector + unsignedHue % kSector;
-    const auto channel = [&](int32_t distance) {
-        const uint32_t share = (saturation * std::clamp(distance, 0, kSector) + kSector / 2) / kSector;
-        return ((kFull - share) * value + kFull / 2) / kFull;
+// 0 for grey. The quotient is cut towards zero.
+template <int32_t kSixth>
+[[gnu::always_inline]] inline int32_t Hue(int32_t chroma, int32_t primary, int32_t lean) {
+    const int32_t dividend = lean * kSixth + (chroma >> 1);
+    const int32_t way = Divide(std::abs(dividend), std::max(chroma, 1));
+    const int32_t hue = 2 * kSixth * primary + Select(dividend < 0, -way, way);
+    return hue + (hue >> 31 & 6 * kSixth);
+}
+
+[[gnu::always_inline]] inline int32_t Hue16(int32_t chroma, int32_t primary, int32_t lean) {
+    return DivideSmall(75.0f * Hue<kSector16>(chroma, primary, lean) + 34, 68);  // 36000 / 32640 is 75 / 68
+}
+
+// What a channel keeps of the value when it loses a share of it. The lowest channel loses the saturation.
+[[gnu::always_inline]] inline int32_t Keep(int32_t value, int32_t share) {
+    return DivideSmall(((kHsvFull - share) * value + kHsvFull / 2) >> 7, kHsvFull >> 7);
+}
+
+// The hue counted from the primary before it.
+[[gnu::always_inline]] inline int32_t FromPrimary(int32_t hue) {
+    return hue - Select(hue >= 2 * kSector, 2 * kSector, 0) - Select(hue >= 4 * kSector, 2 * kSector, 0);
+}
+
+// The middle channel loses less the nearer the hue is to yellow, cyan or magenta.
+[[gnu::always_inline]] inline int32_t MiddleShare(int32_t hue, int32_t saturation) {
+    return DivideSmall((saturation * std::abs(FromPrimary(hue) - kSector) + kSector / 2) >> 4, kSector >> 4);
+}
+
+[[gnu::always_inline]] inline RGB Arrange(int32_t hue, int32_t highest, int32_t middle, int32_t lowest) {
+    const bool bNearerNext = FromPrimary(hue) >= kSector;
+    const int32_t before = Select(bNearerNext, middle, highest), next = Select(bNearerNext, highest, middle);
+    const auto byThird = [hue](int32_t first, int32_t second, int32_t third) {
+        return Select(hue < 2 * kSector, first, Select(hue < 4 * kSector, second, third));
     };
-    return {channel(2 * kSector - std::abs(hue - 3 * kSector)),
-            channel(std::abs(hue - 2 * kSector) - kSector), channel(std::abs(hue - 4 * kSector) - kSector)};
+    return {byThird(before, lowest, next), byThird(next, before, lowest), byThird(lowest, next, before)};
 }
 
-[[gnu::always_inline]] inline RGB FromHSV16(int32_t hue, int32_t saturation, int32_t value) {
-    const auto scale = [](uint32_t channel) { return (65535u * channel + kFull / 2) / kFull; };
-    const RGB rgb = FromHSV(hue, saturation, value);
-    return {scale(rgb.red), scale(rgb.green), scale(rgb.blue)};
+// Channels from 0 to 32640. A hue beside the circle counts as one of the last sector.
+RGB FromHSV(uint32_t H, int32_t saturation, int32_t value) {
+    const int32_t hue = H < kHueCircle ? H : 5 * kSector + H % kSector;
+    return Arrange(hue, value, Keep(value, MiddleShare(hue, saturation)), Keep(value, saturation));
 }
 
 }  // namespace
 }  // namespace pixora
 
-#define PIXORA_INL "pixel/store_colours.inl"
-#include "runtime/instruction_sets.inl"
 #define PIXORA_INL "pixel/hsv.inl"
 #include "runtime/instruction_sets.inl"
 
 namespace pixora {
 
 void RGB8ToHSV(uint8_t R, uint8_t G, uint8_t B, int32_t& H, int32_t& S, int32_t& V) {
-    const HSV hsv = HueAndSaturation<kSector>(R, G, B);
-    H = R == G && G == B ? -1 : hsv.hue;
-    S = hsv.saturation;
-    V = 128 * hsv.value;
+    const auto [highest, chroma, primary, lean] = SpreadOf(R, G, B);
+    H = chroma == 0 ? -1 : Hue<kSector>(chroma, primary, lean);
+    S = Saturation(highest, chroma);
+    V = 128 * highest;
 }
 
 void HSVToRGB8(int32_t H, int32_t S, int32_t V, uint8_t& R, uint8_t& G, uint8_t& B) {
@@ -91,17 +120,17 @@ void HSVToRGB8(int32_t H, int32_t S, int32_t V, uint8_t& R, uint8_t& G, uint8_t&
 }
 
 void RGB16ToHSV(uint16_t R, uint16_t G, uint16_t B, int32_t& H, int32_t& S, int32_t& V) {
-    const HSV hsv = ToHSV16(R, G, B);
-    if (R != G || G != B) H = hsv.hue;
-    S = hsv.saturation;
-    V = hsv.value;
+    const auto [highest, chroma, primary, lean] = SpreadOf(R, G, B);
+    if (chroma != 0) H = Hue16(chroma, primary, lean);
+    S = Saturation(highest, chroma);
+    V = ValueOfSample(highest);
 }
 
 void HSVToRGB16(int32_t H, int32_t S, int32_t V, uint16_t& R, uint16_t& G, uint16_t& B) {
-    const RGB rgb = FromHSV16(H, S, V);
-    R = rgb.red;
-    G = rgb.green;
-    B = rgb.blue;
+    const RGB rgb = FromHSV(H, S, V);
+    R = SampleOfValue(rgb.red);
+    G = SampleOfValue(rgb.green);
+    B = SampleOfValue(rgb.blue);
 }
 
 void RGB16ToHSVRow(const uint16_t* pPixels, int32_t* H, int32_t* S, int32_t* V, int32_t nCount) {

@@ -11,9 +11,9 @@
 namespace pixora {
 namespace {
 
-constexpr int32_t kPixels = 256;
+constexpr int32_t kPixels = 256, kRuns = 4096;
 
-// There and back on one thread. 0 plain, 1 SSE4.1, 2 AVX2, 3 the single-colour forms.
+// A megapixel there and back on one thread. 0 plain, 1 SSE4.1, 2 AVX2, 3 the single-colour forms.
 void ThereAndBack(benchmark::State& state) {
     std::vector<uint16_t> pixels(kPixels * 4), result(kPixels * 4);
     std::generate(pixels.begin(), pixels.end(), std::minstd_rand());
@@ -35,18 +35,18 @@ void ThereAndBack(benchmark::State& state) {
     g_nSIMDLevel = state.range(0) > 0 ? GetSIMDLevel() : 0;
     g_bUseAVX2 = state.range(0) > 1 && IsAVX2Available();
     for (auto _ : state) {
-        if (state.range(0) == 3)
-            single();
-        else
-            rows();
-        benchmark::ClobberMemory();
+        for (int32_t run = 0; run < kRuns; ++run) {
+            state.range(0) == 3 ? single() : rows();
+            benchmark::ClobberMemory();
+        }
     }
     g_nSIMDLevel = GetSIMDLevel();
     g_bUseAVX2 = IsAVX2Available();
     if (result != expected) state.SkipWithError("wrong pixels");
-    state.counters["MP/s"] = benchmark::Counter(kPixels / 1e6, benchmark::Counter::kIsIterationInvariantRate);
+    state.counters["MP/s"] =
+        benchmark::Counter(kPixels * kRuns / 1e6, benchmark::Counter::kIsIterationInvariantRate);
 }
-BENCHMARK(ThereAndBack)->Name("Hsv/rows")->DenseRange(0, 3);
+BENCHMARK(ThereAndBack)->Name("Hsv/rows")->DenseRange(0, 3)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace pixora

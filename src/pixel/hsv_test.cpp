@@ -83,6 +83,11 @@ TEST(Hsv, Every8BitColourComesBack) {
     EXPECT_EQ(0, changed);
 }
 
+TEST(Hsv, ScalesEverySampleAndValueExactly) {
+    for (int64_t i = 0; i < 65536; ++i) ASSERT_EQ((32640 * i + 32768) / 65535, ValueOfSample(i));
+    for (int64_t i = 0; i <= 32640; ++i) ASSERT_EQ((65535 * i + 16320) / 32640, SampleOfValue(i));
+}
+
 TEST(Hsv, RowsEqualSingleColoursAndTheDefinition) {
     for (const int32_t width : {1, 2, 3, 4, 5, 7, 8, 9, 17, 100'003}) {
         const auto source = testing::GuardedPlane<uint16_t>(width, 1).FillWithNoise(width);

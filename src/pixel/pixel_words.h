@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace pixora {
@@ -17,6 +18,12 @@ struct [[gnu::packed, gnu::aligned(2), gnu::may_alias]] PixelWords {
     }
     int32_t Red() const {
         return redAlpha & 65535;
+    }
+    int32_t Highest() const {
+        return std::max(Red(), std::max(Green(), Blue()));
+    }
+    int32_t Lowest() const {
+        return std::min(Red(), std::min(Green(), Blue()));
     }
 
     // Values from 0 to 65535; alpha stays.

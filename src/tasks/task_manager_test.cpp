@@ -76,11 +76,18 @@ TEST(TaskList, SortsIntoExecutionOrder) {
     mixed.push_back(std::make_shared<CNoSettingTask>(TASK_SPLIT_TONE, 7));
     SortTasks(mixed);
     EXPECT_THAT(Ids(mixed), ElementsAre(609, 65, 593));  // the newest version decides
+
+    // Beside black and white, masked HSL still needs its masks in their final places.
+    for (const int32_t nVersion : {6, 8}) {
+        TaskList grey = List({17, 481, TASK_WHITE_BALANCE, 85, TASK_LENS_CORRECT}, nVersion);
+        SortTasks(grey);
+        EXPECT_THAT(Ids(grey), ElementsAre(TASK_LENS_CORRECT, 85, 481, TASK_WHITE_BALANCE, 17));
+    }
 }
 
 TEST(TaskList, OrdersAreComplete) {
     // The release of the denoise library ends each of them.
-    const int32_t counts[] = {89, 87, 90, 89, 90};
+    const int32_t counts[] = {89, 87, 91, 89, 91};
     for (const ExecutionOrder order :
          {EXECUTION_ORDER_A, EXECUTION_ORDER_B, EXECUTION_ORDER_C, EXECUTION_ORDER_D, EXECUTION_ORDER_E}) {
         EXPECT_EQ(GetExecutionRank(order, TASK_RELEASE_DENOISE), counts[order]);

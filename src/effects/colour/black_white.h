@@ -1,6 +1,10 @@
 #pragma once
 
-#include "tasks/masked_setting.h"
+#include "effects/colour/hue_bands.h"
+#include "pixel/pixel_buffer.h"
+#include "tasks/mask_view.h"
+#include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -25,19 +29,26 @@ struct CMaskBWSetting final
     }
 };
 
-// Grey with a tint, inside one mask.
-struct CTintSetting final
-    : Setting<CTintSetting, CBaseMaskSettingArray, &TrTaskInfo::tintSetting, 10, TASK_BW_TINT> {
-    uint16_t RGB[3] = {};  // sRGB, 0..255
-    double dAmount = 0.0;  // 0..100 percent
-
-    static auto Parameters(auto& r) { return std::tie(r.RGB, r.dAmount); }
+// What becomes of the luminance of a saturated pixel: one set of curves, from 0 to 65535.
+struct CBWData final : CBaseEffectData {
+    BandCurves curves{1, 65535};
+    bool bLevels = false;  // some level is not 0; else the curves are not up to date
 };
 
-// Grey with a tint of its own for each mask.
-struct CBWTintMaskSettingArray final
-    : MaskedSetting<CBWTintMaskSettingArray, &TrTaskInfo::bwTintMaskSetting, 46, TASK_BW_TINT_MASKS> {
-    static auto Parameters(auto& r) { return std::tie(r.RGB, r.dAmount); }
+// Makes each pixel its luminance, lighter or darker by its hue as far as it has colour. 8-bit pictures get
+// the luminance alone.
+class CBWControl : public CBaseEffect {
+public:
+    HRESULT GenerateEffectData(const CBWSetting& setting, CBWData& data) const;
+    HRESULT GenerateEffectData(const CMaskBWSetting& setting, CBWData& data) const {
+        return GenerateEffectData(setting.values, data);
+    }
+
+    HRESULT ApplyBWMapping(const PixelBuffer& in, const PixelBuffer& out, const CBWData& data) const;
+    HRESULT ApplyBWMapping(const PixelBuffer& in, const PixelBuffer& out, const CBWData& data,
+                           const MaskView& mask) const;
 };
+
+TaskRows BlackWhiteTasks();
 
 }  // namespace pixora

@@ -1,6 +1,11 @@
 #pragma once
 
+#include <span>
+
+#include "pixel/pixel_buffer.h"
+#include "tasks/mask_view.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -29,5 +34,21 @@ struct CMaskColorRepSettingArray final
                     TASK_COLOR_REPLACE_MASK, CColorReplaceSetting> {
     static constexpr bool kOwnsEntries = true;
 };
+
+// Gives the pixels that match the hue and saturation of the target, and a brightness that leans towards it.
+// E_NOTIMPL for 8-bit samples and for colours of another space than the two named.
+class CColorReplace final : public CBaseEffect {
+public:
+    // Each entry replaces a colour by itself, with equal tolerances.
+    static bool IsNoEffect(std::span<const CColorReplaceSetting> entries);
+
+    HRESULT ApplyColorReplace(const PixelBuffer& in, const CColorReplaceSetting& setting,
+                              const PixelBuffer& out) const;
+    HRESULT ApplyMaskColorReplace(const PixelBuffer& in, const PixelBuffer& out,
+                                  std::span<const MaskView> masks,
+                                  std::span<const CColorReplaceSetting> entries) const;
+};
+
+TaskRows ColourReplaceTasks();
 
 }  // namespace pixora

@@ -1,18 +1,23 @@
 #pragma once
 
+#include "pixel/pixel_buffer.h"
+#include "tasks/effect.h"
+#include "tasks/mask_view.h"
 #include "tasks/setting.h"
 
 namespace pixora {
 
 // Keeps the colours near a picked one and turns all others grey.
-template <class Self, class Base, auto kRecord, int32_t kKind, TaskID kTask>
-struct DropperSetting : Setting<Self, Base, kRecord, kKind, kTask> {
+struct SplashValues {
     float fTolerance = 0.0f;
     int32_t nDropperColor[4] = {0, 0, 0, 65535};    // red, green, blue; the fourth is kept for the host
     ColorSpace eDropperColorSpace = ROMMRGB_SPACE;  // SRGB_SPACE (0..255) or ROMMRGB_SPACE (0..65535)
     uint8_t bEnable = 0;
     float fHueShift = 0.0f;  // turns the kept colours, -1..1 half turns
+};
 
+template <class Self, class Base, auto kRecord, int32_t kKind, TaskID kTask>
+struct DropperSetting : Setting<Self, Base, kRecord, kKind, kTask>, SplashValues {
     static auto Dropper(auto& r) {
         return std::tie(r.fTolerance, r.nDropperColor, r.eDropperColorSpace, r.bEnable);
     }
@@ -55,12 +60,25 @@ struct CMaskColorsplashInfoSetting final
     : DropperInfoSetting<CMaskColorsplashInfoSetting, &TrTaskInfo::colorSplashMaskSetting, 39,
                          TASK_COLOR_SPLASH_MASK_INFO> {};
 
-// Turns all hues.
-struct CHueShiftSetting final
-    : Setting<CHueShiftSetting, CBaseEffectSetting, &TrTaskInfo::hueShiftSetting, 57, TASK_HUE_SHIFT> {
-    float fHueShift = 0.0f;  // -1..1 half turns
+// Where a block lies in the picture that a dropper mask covers, at whatever size.
+struct SplashPlace {
+    int32_t nImgWidth = 0;
+    int32_t nLeft = 0;
+    int32_t nTop = 0;
+};
 
-    static auto Parameters(auto& r) { return std::tie(r.fHueShift); }
+class CColorsplashControl final : public CBaseEffect {
+public:
+    // Writes an 8-bit mask of the picture's size: 0 where hue and saturation lie near those of the picked
+    // colour, elsewhere 255. E_INVALIDARG for a colour of another space than the two named.
+    HRESULT GenerateDropperMask(const PixelBuffer& in, const BufferData& mask,
+                                const SplashValues& values) const;
+
+    // Blends each pixel towards its highest channel as far as the dropper mask says. With a selection, which
+    // has the block's size, only where that is above 0.
+    HRESULT ApplyColorsplashMapping(const PixelBuffer& in, const PixelBuffer& out,
+                                    const BufferData& dropperMask, const SplashValues& values,
+                                    const SplashPlace& place, const MaskView* pSelection = nullptr) const;
 };
 
 }  // namespace pixora

@@ -1,6 +1,9 @@
 #pragma once
 
-#include "tasks/masked_setting.h"
+#include "effects/colour/hue_bands.h"
+#include "pixel/pixel_buffer.h"
+#include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -16,20 +19,48 @@ struct CHSVSetting final
     static auto Parameters(auto& r) {
         return std::tie(r.nHue, r.nSaturation, r.nLuminance, r.nMasterSaturation);
     }
+
+    // How far from 0 the farthest slider stands.
+    int64_t Reach() const;
 };
 
-// The same for each mask.
-struct CHSVMaskSetting final
-    : MaskedSetting<CHSVMaskSetting, &TrTaskInfo::hslColorMaskSetting, 40, TASK_HSL_COLOR_MASK, CHSVSetting> {
-    static constexpr bool kOwnsEntries = true;
+// The sliders that draw curves, and the curves that each has for a band. Luminance has one saturation curve
+// for all pixels; the others have it for dark pixels and another for bright ones.
+enum HslGroup : int32_t { HSL_SATURATION, HSL_LUMINANCE, HSL_MASTER };
+enum HslCurve : int32_t { HSL_SATURATION_CURVE, HSL_VALUE_CURVE, HSL_BRIGHT_SATURATION_CURVE };
 
-    // The effect data is made from the hues alone.
-    bool IsEqualParam(const CBaseTaskInfo* other) const override {
-        const auto* same = SameTask(other);
-        return same && HasSameEntries(*same, [](const CHSVSetting& a, const CHSVSetting& b) {
-                   return std::equal(std::begin(a.nHue), std::end(a.nHue), b.nHue);
-               });
-    }
+// One of these curves, from 0 to kHsvFull, at a position of the slider. Draws nothing.
+CurvePivots GetHslPivots(HslGroup eGroup, HslCurve eCurve, int32_t nBand, int32_t nSlider);
+
+// Which steps have a slider that is not 0.
+struct HslActivity {
+    bool bHue = false;
+    bool bSaturation = false;
+    bool bLuminance = false;
+    bool bMaster = false;
 };
+HslActivity GetHslActivity(const CHSVSetting& setting);
+
+// Only the tables of active steps are up to date. The sets of curves are numbered as in HslCurve.
+struct CHSVData final : CBaseEffectData, HslActivity {
+    HueTable hueTable;
+    BandCurves saturation{3, kHsvFull};
+    BandCurves luminance{2, kHsvFull};
+    BandCurves master{3, kHsvFull};
+};
+
+// Changes the colours of some hues and leaves the others alone.
+class CHSVColorControl : public CBaseEffect {
+public:
+    // All values are 0, or one is out of range.
+    static bool IsNoEffectHSV(const CHSVSetting& setting);
+
+    HRESULT GenerateEffectData(const CHSVSetting& setting, CHSVData& data) const;
+
+    // E_NOTIMPL for 8-bit samples.
+    HRESULT ApplyHSVMapping(const PixelBuffer& in, const PixelBuffer& out, const CHSVData& data) const;
+};
+
+TaskRows HslTasks();
 
 }  // namespace pixora

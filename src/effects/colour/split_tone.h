@@ -1,6 +1,8 @@
 #pragma once
 
+#include "effects/tone/channel_tables.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -25,5 +27,17 @@ struct CSplitToneEffectSetting final : Setting<CSplitToneEffectSetting, CBaseEff
         return !bValid || (fHighlightSaturation == 0.0f && fShadowSaturation == 0.0f);
     }
 };
+
+// Draws a curve for each channel. It rises where the channel is strong in the colour of the highlights or
+// shadows, and sinks where it is weak.
+class CSplitToneEffect final : public CBaseEffect {
+public:
+    HRESULT GenerateEffectData(const CSplitToneEffectSetting& setting, ChannelTables& data) const;
+
+    // E_NOTIMPL for 8-bit samples.
+    HRESULT ApplySplitTone(const PixelBuffer& in, const PixelBuffer& out, const ChannelTables& data) const;
+};
+
+TaskRows SplitToneTasks();
 
 }  // namespace pixora

@@ -1,7 +1,13 @@
 #pragma once
 
+#include <array>
+
+#include "pixel/hsv.h"
+#include "pixel/pixel_buffer.h"
+#include "platform/pages.h"
 #include "tasks/setting.h"
 #include "tasks/shared_array.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -50,6 +56,31 @@ struct CCameraCorrectTable final : Setting<CCameraCorrectTable, CBaseEffectSetti
         return !pTable.empty() && Setting::HasSameParameters(other) && pTable == other.pTable;
     }
     bool HasFiniteParameters() const { return IsFiniteParameter(pTable); }
+
+    // Blacks and contrast do nothing without a grid.
+    bool IsNoEffect() const override {
+        return pTable.empty() || !IsWithin(nBlacks, -100, 100) || !IsWithin(nContrast, -100, 100);
+    }
 };
+
+struct CCameraCorrectData final : CBaseEffectData {
+    // Four floats for each cell: its hue offset and saturation factor, then those of the next cell by value.
+    platform::Pages grid;
+    std::array<uint16_t, kHsvFull + 1> pValueMappingTable;
+};
+
+// Moves hue and saturation as the eight nearest cells say, and the value along the curve of blacks and
+// contrast.
+class CCameraCorrect final : public CBaseEffect {
+public:
+    HRESULT GenerateEffectData(const CCameraCorrectTable& setting, CCameraCorrectData& data) const;
+
+    // E_NOTIMPL for 8-bit samples.
+    HRESULT ApplyCameraCorrectMapping(const PixelBuffer& in, const PixelBuffer& out,
+                                      const CCameraCorrectTable& setting,
+                                      const CCameraCorrectData& data) const;
+};
+
+TaskRows CameraCorrectionTasks();
 
 }  // namespace pixora

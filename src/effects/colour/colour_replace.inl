@@ -1,0 +1,85 @@
+// Sets the weight of all pixels that do not match to 0. False: none is left.
+inline bool KeepMatches(const HsvRun& hsv, const ReplaceInfo info, RunOf<>& __restrict weight) {
+    int32_t any = 0;
+    for (int32_t i = 0; i < hsv.count; ++i) {
+        const int32_t turn = std::abs(hsv.H[i] - info.source.H);
+        const bool bHueNear = std::min(turn, kHueCircle - turn) <= info.nHueThreshold;
+        const bool bValueNear = std::abs(hsv.V[i] - info.source.V) <= info.nValueThreshold;
+        const bool bSaturationNear = std::abs(hsv.S[i] - info.source.S) <= info.nSaturationThreshold;
+        // Grey has no hue to compare.
+        const bool bColoured = std::min(hsv.S[i], info.source.S) != 0;
+        weight[i] &= -(bSaturationNear & ((bColoured & bHueNear) | (!bColoured & bValueNear)));
+        any |= weight[i];
+    }
+    return any != 0;
+}
+
+// The brightness jumps where the rules meet, and a bright target lifts black. Stored edits rely on both.
+inline void ReplaceColours(const ReplaceInfo& info, HsvRun& hsv) {
+    const auto mapValues = [&hsv](auto map) {
+        for (int32_t i = 0; i < hsv.count; ++i) hsv.V[i] = LimitHsv(map(hsv.V[i]));
+    };
+    const int32_t target = info.target.V;
+    if (info.source.S == 0 && info.target.S == 0) {
+        return mapValues([lift = target - info.source.V](int32_t v) { return v + lift; });
+    }
+    std::fill_n(hsv.H, hsv.count, info.target.H);
+    std::fill_n(hsv.S, hsv.count, info.target.S);
+    if (target < 8160) {
+        const float root = std::sqrt(target * 4.0f / kHsvFull);
+        mapValues([root](int32_t v) { return static_cast<int32_t>(v * 0.125f * root); });
+    } else if (target < 16320) {
+        mapValues([](int32_t v) { return std::max(v >> 1, v - 4080); });
+    } else if (target <= 24480) {
+        const int32_t lift = target == 16320 ? -4080 : 4080;
+        mapValues([lift](int32_t v) { return v > 24480 ? (v >> 2) + 24480 : v + lift; });
+    } else {
+        mapValues([](int32_t v) { return v > 24480 ? (v >> 3) + 28560 : v + 4080; });
+    }
+}
+
+// Where the weight is above 0, a pixel of the run becomes the blend of its original and the replacement.
+template <class Blend>
+inline void ReplaceMatches(const RowRun& run, const PixelWords* original, const HsvRun& found,
+                           const ReplaceInfo& info, const RunOf<>& weight, Blend blend) {
+    const int32_t count = run.count;
+    RunOf<PixelWords> replaced{};
+    HsvRun hsv = found;
+    ReplaceColours(info, hsv);
+    hsv.Store(reinterpret_cast<uint16_t*>(replaced));
+    for (int32_t i = 0; i < count; ++i) {
+        replaced[i].SetColour(blend(original[i].Blue(), replaced[i].Blue(), weight[i]),
+                              blend(original[i].Green(), replaced[i].Green(), weight[i]),
+                              blend(original[i].Red(), replaced[i].Red(), weight[i]));
+    }
+    TakeColours(run, replaced, weight);
+}
+
+inline void Replace(const RowRun& run, const ReplaceInfo& info) {
+    const HsvRun hsv(run);
+    RunOf<> weight;
+    std::fill_n(weight, run.count, 1);
+    if (!KeepMatches(hsv, info, weight)) return;
+    ReplaceMatches(run, run.Words(), hsv, info, weight, [](int32_t, int32_t to, int32_t) { return to; });
+}
+
+// All entries look at the pixels as they came, so the last that matches decides.
+inline void ReplaceInMasks(const RowRun& run, std::span<const MaskView> masks,
+                           std::span<const ReplaceInfo> infos) {
+    std::optional<HsvRun> hsv;
+    RunOf<PixelWords> original;
+    for (size_t i = 0; i < masks.size(); ++i) {
+        RunOf<> weight;
+        if (!masks[i].ReadRun(run.x, run.y, run.count, weight)) continue;
+        if (!hsv) {
+            hsv.emplace(run);
+            std::copy_n(run.Words(), run.count, original);
+        }
+        if (!KeepMatches(*hsv, infos[i], weight)) continue;
+        const double maximum = masks[i].nChannelBoundary;
+        ReplaceMatches(run, original, *hsv, infos[i], weight,
+                       [maximum](double from, double to, double share) {
+                           return static_cast<int32_t>((to * share + from * (maximum - share)) / maximum);
+                       });
+    }
+}

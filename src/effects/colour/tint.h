@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <span>
+#include <vector>
+
+#include "pixel/pixel_buffer.h"
+#include "tasks/effect.h"
+#include "tasks/mask_view.h"
+#include "tasks/masked_setting.h"
+
+namespace pixora {
+
+// Grey with a tint, inside one mask.
+struct CTintSetting final
+    : Setting<CTintSetting, CBaseMaskSettingArray, &TrTaskInfo::tintSetting, 10, TASK_BW_TINT> {
+    uint16_t RGB[3] = {};  // sRGB, 0..255
+    double dAmount = 0.0;  // 0..100 percent
+
+    static auto Parameters(auto& r) { return std::tie(r.RGB, r.dAmount); }
+};
+
+// Grey with a tint of its own for each mask.
+struct CBWTintMaskSettingArray final
+    : MaskedSetting<CBWTintMaskSettingArray, &TrTaskInfo::bwTintMaskSetting, 46, TASK_BW_TINT_MASKS> {
+    static auto Parameters(auto& r) { return std::tie(r.RGB, r.dAmount); }
+};
+
+struct CTintData final : CBaseEffectData {
+    struct Colour {
+        float blue, green, red;
+    };
+    // For each mask, what a grey of each HSV value becomes. Empty where it stays grey.
+    std::vector<std::vector<Colour>> tables;
+};
+
+// Turns what each mask covers grey and then tones it, one mask after the other.
+class CBWTintControl final : public CBaseEffect {
+public:
+    // No entry has both an amount and a colour within 0..255.
+    static bool IsNoEffectMaskTint(const CTintSetting& setting);
+    static bool IsNoEffectTintArray(std::span<const TintSetting> entries);
+
+    HRESULT GenerateEffectData(const CTintSetting& setting, CTintData& data) const;
+    HRESULT GenerateEffectData(const CBWTintMaskSettingArray& setting, CTintData& data) const;
+
+    // E_NOTIMPL for 8-bit samples.
+    HRESULT ApplyBWTint(const PixelBuffer& in, const PixelBuffer& out, std::span<const MaskView> masks,
+                        const CTintData& data) const;
+};
+
+}  // namespace pixora
