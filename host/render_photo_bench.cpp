@@ -14,10 +14,10 @@ constexpr int32_t kWidth = 6000, kHeight = 4000;
 constexpr int64_t kPixels = int64_t{kWidth} * kHeight;
 
 // A sample enlarged, with the grain of a camera.
-Picture MakePhoto() {
+Picture MakePhoto(int32_t width) {
     Picture sample = ReadPicture(SAMPLES_FOLDER "landscape.jpg"), photo;
-    photo.width = kWidth;
-    photo.height = kHeight;
+    photo.width = width;
+    photo.height = width * kHeight / kWidth;
     photo.Allocate();
     CImageStretch().StretchImage(HostRows(Describe(sample)), Describe(photo), MV_STRETCH_IPP_CUBIC);
     AddGrain(photo);
@@ -26,7 +26,7 @@ Picture MakePhoto() {
 
 class Session {
 public:
-    Session() : m_photo(Shared()), m_result(m_photo) {
+    explicit Session(int32_t width = kWidth) : m_photo(Shared(width)), m_result(m_photo) {
         m_edits.eEffectVersion = EFFECT_VERSION_8;
         m_edits.whiteBalanceSetting.nWhitePointTemperature = 5000;
         m_edits.whiteBalanceSetting.nTemperature = 5600;
@@ -53,14 +53,51 @@ public:
         return Push({TASK_TONE}) && Render();
     }
 
+    // One more exposure, through mask 0 of that kind, with all caches on.
+    bool ExposeThrough(MaskType type) {
+        SetProperty(*m_engine, PROPERTY_ALL_CACHES, 1);
+        AddMask(m_edits.toneMaskSetting, {type, 0}, {.dExposure = 1});
+        return Push({TASK_TONE_MASK});
+    }
+
+    // Dabs anywhere between two rows of the photo.
+    bool Paint(int32_t count, int32_t top, int32_t bottom) {
+        std::vector<BrushPointInfo> points;
+        for (int32_t i = 0; i < count; ++i) {
+            const auto x = static_cast<int32_t>(100 + m_random() % (m_photo.width - 200));
+            const auto y = static_cast<int32_t>(top + m_random() % (bottom - top));
+            points.push_back(
+                {.nX = x, .nY = y, .nInnerRadius = 60, .nOuterRadius = 90, .nFlow = 50, .bStrokeStart = 1});
+        }
+        const BrushMaskInfo mask;
+        return Send(MASK_TYPE_BRUSH, &mask, points) && Render();
+    }
+
+    bool DragGradient() {
+        const GradientInfo gradient{0, static_cast<int32_t>(m_random() % m_photo.width), m_photo.height / 2,
+                                    300, 60};
+        return Send(MASK_TYPE_GRADIENT, &gradient) && Render();
+    }
+
+    const Picture& Result() const { return m_result; }
+
     void ForgetTimes() { m_engine->Image_StartRunAllTask(0, 0); }
 
     bool IsEdited() const { return m_result.pixels != m_photo.pixels; }
 
 private:
-    static Picture& Shared() {
-        static Picture photo = MakePhoto();
-        return photo;
+    static Picture& Shared(int32_t width) {
+        static std::map<int32_t, Picture> photos;
+        if (!photos.contains(width)) photos[width] = MakePhoto(width);
+        return photos[width];
+    }
+    bool Send(MaskType type, const void* entry, const std::vector<BrushPointInfo>& points = {}) {
+        BaseMaskInfo record(type);
+        record.pMaskEntries = entry;
+        record.nMaskEntryCount = 1;
+        record.pBrushPoints = points.data();
+        record.nBrushPointCount = static_cast<int32_t>(points.size());
+        return m_engine->Image_AddEffectInfo(0, 0, &record) == S_OK;
     }
     bool Push(std::initializer_list<TaskID> tasks) {
         return std::ranges::all_of(tasks, [&](TaskID task) {
@@ -74,6 +111,7 @@ private:
     Picture m_result;
     const Reference<IPixora2> m_engine = CreateEngine(&DllGetClassObject);
     TrTaskInfo m_edits;
+    std::minstd_rand m_random;
 };
 
 // Where the time of one more render goes, in milliseconds.
@@ -115,6 +153,39 @@ void First(benchmark::State& state) {
     });
 }
 BENCHMARK(First)->Name("RenderPhoto/first")->UseManualTime()->Unit(benchmark::kMillisecond);
+
+constexpr int32_t kPreviewWidth = 1936;  // 2.5 megapixels
+
+// Times step(), which has to change the picture.
+template <class Step>
+void MeasurePainting(benchmark::State& state, const Session& session, bool bReady, Step step) {
+    const Picture before = session.Result();
+    if (!bReady || !step() || session.Result().pixels == before.pixels) state.SkipWithError("not painted");
+    bench::Measure(state, int64_t{before.width} * before.height, [&] {
+        if (!step()) state.SkipWithError("not rendered");
+    });
+}
+
+// The photo's width, and the number of dabs that lie in its upper half.
+void PaintDab(benchmark::State& state) {
+    Session session(static_cast<int32_t>(state.range(0)));
+    const int32_t height = session.Result().height;
+    const bool bReady = session.Open() && session.ExposeThrough(MASK_TYPE_BRUSH) &&
+                        session.Paint(static_cast<int32_t>(state.range(1)), 0, height / 2);
+    MeasurePainting(state, session, bReady, [&] { return session.Paint(1, height / 2 + 250, height - 100); });
+}
+BENCHMARK(PaintDab)
+    ->Name("Paint/dab")
+    ->ArgsProduct({{kWidth, kPreviewWidth}, {0, 20'000}})
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+void PaintGradient(benchmark::State& state) {
+    Session session(kPreviewWidth);
+    const bool bReady = session.Open() && session.ExposeThrough(MASK_TYPE_GRADIENT) && session.DragGradient();
+    MeasurePainting(state, session, bReady, [&] { return session.DragGradient(); });
+}
+BENCHMARK(PaintGradient)->Name("Paint/gradient")->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace pixora::host

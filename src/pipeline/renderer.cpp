@@ -32,24 +32,6 @@ HRESULT WithoutExceptions(Function run) {
     });
 }
 
-// A picture that only the render sees.
-struct Picture {
-    COutputBufferSetting setting;
-    platform::Pages pages;
-
-    HRESULT Create(const MVRECT& rect, PixelFormat format, ColorSpace space) {
-        setting.nWidth = rect.Width();
-        setting.nHeight = rect.Height();
-        setting.nStride = setting.nWidth * PixelLayoutOf(format).BytesPerPixel();
-        setting.ePixelFormat = format;
-        setting.eColorSpace = space;
-        pages = platform::Pages(static_cast<size_t>(setting.nStride) * setting.nHeight);
-        CHECK_ALLOC(pages);
-        setting.pBuffer = pages.Data<uint8_t>();
-        return S_OK;
-    }
-};
-
 }  // namespace
 
 struct Renderer::Run {
@@ -73,6 +55,7 @@ void Renderer::ApplyProperty(const PropertyBlock& values) {
     m_nPropertyValues = values;
     m_DataCacheManager.SetEnable(values[RUN_CACHE_DATA]);
     m_ImageCacheManager.SetCacheImageEnable(values[RUN_CACHE_IMAGE]);
+    if (!values[RUN_FAST_MASK]) m_fastMask.Release();
     m_factory.UseOpenCL(values[RUN_OPENCL]);
 }
 
@@ -119,19 +102,24 @@ HRESULT Renderer::RunPlan(const Run& run) {
     }
 
     m_masks.Update(plan, run.source);
-    std::optional<MaskUpkeep::OwnSlots> ownSlots;
-    if (run.request.bCaches) {
-        UpdateConditions();
+    if (run.request.bCaches) UpdateConditions();
+    const auto subRegion = KeepsPicture(run) ? m_fastMask.FindSubRegion(plan, run.source) : std::nullopt;
+    if (run.request.bCaches && !subRegion) {
         m_masks.BeginFullRender(plan, run.source,
                                 m_nPropertyValues[RUN_CACHE_IMAGE] || m_nPropertyValues[RUN_CACHE_DATA]);
-    } else {
-        ownSlots.emplace(m_masks);
     }
-    CHECK_HR(run.planner.PlanGroups(plan, run.request.bCaches));
-    HRESULT hr = m_fnGenerateEffectData(run, hrMissing);
-    if (!FAILED(hr)) hr = MakePicture(run);
+    std::optional<FastMask::Recipe> recipe;
+    if (KeepsPicture(run)) recipe = m_fastMask.RecipeOf(plan, run.source);
+
+    HRESULT hr = subRegion ? RunAllTaskFastMask(run, *subRegion, hrMissing) : MakePicture(run, hrMissing);
     if (!FAILED(hr)) hr = run.runner.RunWithoutPixels(plan.tail, run.source);
+    if (!FAILED(hr) && recipe) m_fastMask.Keep(std::move(*recipe));
     return FAILED(hr) && FAILED(hrMissing) ? hrMissing : hr;
+}
+
+bool Renderer::KeepsPicture(const Run& run) const {
+    return m_nPropertyValues[RUN_FAST_MASK] && run.request.bHostList && run.request.bCaches &&
+           OutputRows(run.plan.output).HasSamples();
 }
 
 // Every task makes another picture where these changed, so the caches start anew.
@@ -142,6 +130,7 @@ void Renderer::UpdateConditions() {
     m_ImageCacheManager.ResetSnapShot();
     m_DataCacheManager.ClearCache();
     m_masks.ForgetPicture();
+    m_fastMask.Release();
 }
 
 HRESULT Renderer::m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing) {
@@ -158,21 +147,47 @@ HRESULT Renderer::m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing) {
     return S_OK;
 }
 
-HRESULT Renderer::MakePicture(const Run& run) {
+HRESULT Renderer::MakePicture(const Run& run, HRESULT& hrMissing) {
     const RenderPlan& plan = run.plan;
+    CHECK_HR(run.planner.PlanGroups(run.plan, run.request.bCaches));
+    CHECK_HR(m_fnGenerateEffectData(run, hrMissing));
     const HostRows output = OutputRows(plan.output);
-    if (plan.finish.empty()) {
+    if (plan.finish.empty() && !KeepsPicture(run)) {
         if (plan.blockTasks.empty() && !output.HasSamples()) return S_OK;
         return m_fnProcessBlock(run, plan.output);
     }
 
     // Crop and vignette read four samples a pixel, whatever the host takes.
     const HostRows& wanted = output.HasSamples() ? output : run.source.source;
-    const PixelFormat format = wanted.ePixelFormat == PF_BGRA64 ? PF_BGRA64 : PF_BGRA32;
-    Picture rendered;
-    CHECK_HR(rendered.Create(plan.rectSource, format, wanted.eColorSpace));
-    CHECK_HR(m_fnProcessBlock(run, rendered.setting));
-    return m_fnProcessTail(run, OutputRows(rendered.setting));
+    const bool bAsWanted = plan.finish.empty() || wanted.ePixelFormat == PF_BGRA64;
+    RenderedPicture own;
+    RenderedPicture& rendered = KeepsPicture(run) ? m_fastMask.BeginPicture() : own;
+    CHECK_HR(
+        rendered.Create(plan.rectSource, bAsWanted ? wanted.ePixelFormat : PF_BGRA32, wanted.eColorSpace));
+    CHECK_HR(m_fnProcessBlock(run, rendered.Output()));
+    return m_fnProcessTail(run, rendered);
+}
+
+// The sub-region is a small render without caches, which leaves slots, snapshot and data caches as they are.
+HRESULT Renderer::RunAllTaskFastMask(const Run& run, const MVRECT& subRegion, HRESULT& hrMissing) {
+    if (!subRegion.IsEmpty()) {
+        DbgLog("[m_fnSubRegionTaskInfos] create sub-region output: (%d, %d, %d)", subRegion.Width(),
+               subRegion.Height(), 4 * subRegion.Width());
+        RenderPlan plan = run.plan;
+        plan.rectSource = subRegion;
+        plan.blocks.clear();
+        std::erase_if(plan.blockTasks, [](const auto& task) { return task.ID() == TASK_CACHE_BUFFER; });
+        run.planner.PlanTasks(plan);
+        CHECK_HR(run.planner.PlanGroups(plan, false));
+
+        const RenderRequest request;
+        SourceInfo source = run.source;
+        source.render.bCaches = source.render.bHostList = false;
+        const Run small{request, source, run.planner, plan, run.runner};
+        CHECK_HR(m_fnGenerateEffectData(small, hrMissing));
+        CHECK_HR(m_fnProcessBlock(small, m_fastMask.Picture().Output(subRegion)));
+    }
+    return m_fnProcessTail(run, m_fastMask.Picture());
 }
 
 HRESULT Renderer::m_fnProcessBlock(const Run& run, const COutputBufferSetting& output) {
@@ -185,6 +200,8 @@ HRESULT Renderer::m_fnProcessBlock(const Run& run, const COutputBufferSetting& o
         DbgLog("[m_fnProcessBlock] block count: (%zu) block height: (%d)", plan.blocks.size(),
                plan.blocks[0].Height());
         const CacheRun cacheRun{m_DataCacheManager};
+        std::optional<MaskUpkeep::OwnSlots> ownSlots;
+        if (!run.request.bCaches) ownSlots.emplace(m_masks);
         if (run.request.bHostList) m_DataCacheManager.KeepOnly(plan.blockTasks);
         if (run.request.bCaches) m_DataCacheManager.BeginRun(plan.blockTasks);
         const BlockRun blocks(plan, run.source, run.runner, m_ImageCacheManager, output);
@@ -192,17 +209,18 @@ HRESULT Renderer::m_fnProcessBlock(const Run& run, const COutputBufferSetting& o
     });
 }
 
-HRESULT Renderer::m_fnProcessTail(const Run& run, const HostRows& rendered) {
+HRESULT Renderer::m_fnProcessTail(const Run& run, const RenderedPicture& rendered) {
     return Stage("CImage::m_fnProcessTail", [&]() -> HRESULT {
         const RenderPlan& plan = run.plan;
         HostRows result = OutputRows(plan.output);
-        Picture unseen;  // for a histogram of a picture that nobody wants
+        if (plan.finish.empty()) return run.source.render.IsCancelled() ? E_FAIL : rendered.CopyTo(result);
+
+        HostRows source = OutputRows(rendered.Output());
+        RenderedPicture unseen;  // for a histogram of a picture that nobody wants
         if (!result.HasSamples()) {
-            CHECK_HR(
-                unseen.Create(plan.finish.back().part.rect, rendered.ePixelFormat, rendered.eColorSpace));
-            result = OutputRows(unseen.setting);
+            CHECK_HR(unseen.Create(plan.finish.back().part.rect, source.ePixelFormat, source.eColorSpace));
+            result = OutputRows(unseen.Output());
         }
-        HostRows source = rendered;
         for (const FinishStep& step : plan.finish) {
             if (run.source.render.IsCancelled()) return E_FAIL;
             CHECK_HR(step.processor->Finish(*step.setting, step.part, source, result));

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "cache/data_cache.h"
+#include "pipeline/fast_mask.h"
 #include "pipeline/image_cache.h"
 #include "pipeline/image_property.h"
 #include "pipeline/mask_upkeep.h"
@@ -61,9 +62,11 @@ private:
     HRESULT RunPlan(const Run& run);
     void UpdateConditions();
     HRESULT m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing);
-    HRESULT MakePicture(const Run& run);
+    bool KeepsPicture(const Run& run) const;
+    HRESULT MakePicture(const Run& run, HRESULT& hrMissing);
+    HRESULT RunAllTaskFastMask(const Run& run, const MVRECT& subRegion, HRESULT& hrMissing);
     HRESULT m_fnProcessBlock(const Run& run, const COutputBufferSetting& output);
-    HRESULT m_fnProcessTail(const Run& run, const HostRows& rendered);
+    HRESULT m_fnProcessTail(const Run& run, const RenderedPicture& rendered);
 
     const SourceInfo m_SourceInfo;
     InformationImage* const m_pInformation;
@@ -76,6 +79,7 @@ private:
     CDataCacheManager& m_DataCacheManager = m_services.buffer.Get<CDataCacheManager>();
     CImageCacheManager& m_ImageCacheManager = m_services.buffer.Get<CImageCacheManager>();
     MaskUpkeep m_masks{m_services, m_factory};
+    FastMask m_fastMask{m_services, m_factory};
     std::vector<int64_t> m_conditions;  // what all pictures in the caches depend on
 };
 

@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "runtime/region_kernel.h"
+#include "runtime/each_row.h"
 
 namespace pixora {
 
@@ -26,13 +26,9 @@ std::vector<MaskName> MasksOf(const CBaseTaskInfo& task) {
 
 HRESULT FillMask(const BufferData& mask, int32_t nValue) {
     return WithSamples(mask, [&]<class Sample>(Plane<Sample> samples) {
-        const auto fill = [&](const RegionPart& part) {
-            for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
-                std::fill_n(samples.Row(y), samples.width, static_cast<Sample>(nValue));
-            }
-            return S_OK;
-        };
-        return detail::RunRegion(samples.Rect(), samples.Rect(), Split::Rows, 0, detail::PartCall(fill));
+        return ForEachRow(samples.Rect(), [&](int32_t y) {
+            std::fill_n(samples.Row(y), samples.width, static_cast<Sample>(nValue));
+        });
     });
 }
 

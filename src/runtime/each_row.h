@@ -1,0 +1,18 @@
+#pragma once
+
+#include "runtime/region_kernel.h"
+
+namespace pixora {
+
+// Calls work(y) for each row of the rectangle, on all workers. For copying and filling, which need no form of
+// their own for each instruction set.
+template <class Work>
+HRESULT ForEachRow(const MVRECT& rect, Work work) {
+    const auto rows = [&](const RegionPart& part) {
+        for (int32_t y = part.source.top; y < part.source.bottom; ++y) work(y);
+        return S_OK;
+    };
+    return detail::RunRegion(rect, rect, Split::Rows, 0, detail::PartCall(rows));
+}
+
+}  // namespace pixora
