@@ -30,6 +30,11 @@ constexpr Slider kSliders[] = {
     {"brightness", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nBrightness = v; }},
     {"contrast", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nContrast = v; }},
 
+    // Light
+    {"shadows", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nFillLight = v; }},
+    {"highlights", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nRecovery = -v; }},
+    {"clarity", -100, 100, false, TASK_CLARITY, [](auto& t, double v) { t.claritySetting.nClarity = v; }},
+
     // Colour
     {"temperature", 2000, 50000, false, TASK_WHITE_BALANCE,
      [](auto& t, double v) { t.whiteBalanceSetting.nTemperature = v; }},

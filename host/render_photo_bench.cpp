@@ -44,7 +44,8 @@ public:
         const BufferData source = Describe(m_photo);
         return m_engine->SetImage(0, &source, 1.0f) == S_OK &&
                m_engine->RegisterImageRatio(0, 0, 1.0f, &source) == S_OK &&
-               Push({TASK_WHITE_BALANCE, TASK_TONE, TASK_SATURATION, TASK_SHARPNESS}) && Render();
+               Push({TASK_WHITE_BALANCE, TASK_TONE, TASK_CLARITY, TASK_SATURATION, TASK_SHARPNESS}) &&
+               Render();
     }
     void Close() { m_engine->ReleaseAllImage(); }
 
@@ -53,9 +54,19 @@ public:
         return Push({TASK_TONE}) && Render();
     }
 
+    void UseCaches() { SetProperty(*m_engine, PROPERTY_ALL_CACHES, 1); }
+
+    void AddLightAndClarity() {
+        m_edits.toneSetting.nRecovery = m_edits.toneSetting.nFillLight = m_edits.claritySetting.nClarity = 50;
+    }
+    bool MoveLightSlider() {
+        m_edits.toneSetting.nFillLight = 40 + (m_edits.toneSetting.nFillLight + 1) % 20;
+        return Push({TASK_TONE}) && Render();
+    }
+
     // One more exposure, through mask 0 of that kind, with all caches on.
     bool ExposeThrough(MaskType type) {
-        SetProperty(*m_engine, PROPERTY_ALL_CACHES, 1);
+        UseCaches();
         AddMask(m_edits.toneMaskSetting, {type, 0}, {.dExposure = 1});
         return Push({TASK_TONE_MASK});
     }
@@ -186,6 +197,42 @@ void PaintGradient(benchmark::State& state) {
     MeasurePainting(state, session, bReady, [&] { return session.DragGradient(); });
 }
 BENCHMARK(PaintGradient)->Name("Paint/gradient")->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// The photo's width; a preview has the caches on.
+void WithLight(benchmark::State& state) {
+    Session session(static_cast<int32_t>(state.range(0)));
+    session.AddLightAndClarity();
+    if (state.range(0) == kPreviewWidth) session.UseCaches();
+    if (!session.Open() || !session.IsEdited()) state.SkipWithError("not rendered");
+    bench::Measure(state, state.range(0) * session.Result().height, [&] {
+        if (!session.MoveLightSlider()) state.SkipWithError("not rendered");
+    });
+    ReportSteps(state, session);
+}
+BENCHMARK(WithLight)
+    ->Name("RenderPhoto/light")
+    ->Arg(kWidth)
+    ->Arg(kPreviewWidth)
+    ->Iterations(8)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+// Light alone, on a screenful out of the middle of the photo.
+void LightView(benchmark::State& state) {
+    const Picture picture = MakePhoto(kWidth);
+    const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
+    Photo photo(*engine, 1, picture);
+    Editor editor(photo, 1, picture);
+    editor.task.eEffectVersion = EFFECT_VERSION_8;
+    editor.task.toneSetting = {.nRecovery = 50, .nFillLight = 50};
+    editor.Push(TASK_TONE);
+    Picture view = Resized(picture, 1920, 1080);
+    bench::Measure(state, 1920 * 1080, [&] {
+        if (editor.Run(OutputInto(view), {2040, 1460, 1920, 1080}) != S_OK)
+            state.SkipWithError("not rendered");
+    });
+}
+BENCHMARK(LightView)->Name("Light/view")->Iterations(20)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace pixora::host

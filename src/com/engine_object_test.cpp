@@ -82,11 +82,12 @@ TEST_F(EngineObject, PixelsMayComeWithTheBuffer) {
     later.pBuffer = nullptr;
     ASSERT_EQ(m_pEngine->SetImage(1, &later, 1.0f), S_OK);
     ASSERT_EQ(m_pEngine->RegisterImageRatio(1, 1, 1.0f, &picture), S_OK);
+    EXPECT_EQ(Render(output), S_OK);
 
     TrTaskInfo light = Task(TASK_LIGHT);  // measures the picture that was set
     light.toneSetting.nFillLight = 20;
     EXPECT_EQ(m_pEngine->Image_PushTask(1, 1, &light), S_OK);
-    EXPECT_EQ(Render(output), S_OK);
+    EXPECT_TRUE(FAILED(Render(output)));
 
     // Without any pixels there is nothing to render.
     later.ePixelFormat = PF_BGRA64;

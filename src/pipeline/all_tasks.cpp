@@ -7,9 +7,11 @@
 #include "effects/colour/hue_shift.h"
 #include "effects/colour/split_tone.h"
 #include "effects/colour/white_balance.h"
-#include "effects/detail/noise.h"
 #include "effects/detail/grain.h"
+#include "effects/detail/noise.h"
 #include "effects/detail/sharpness.h"
+#include "effects/light/clarity.h"
+#include "effects/light/light.h"
 #include "effects/light/saturation.h"
 #include "effects/tone/camera_correction.h"
 #include "effects/tone/exposure.h"
@@ -35,6 +37,9 @@ const TaskTable& AllTasks() {
         BrushTasks(),
         ShowMaskTasks(),
         ExposureTasks(),
+        LightInfoTasks(),
+        LightTasks(),
+        ClarityTasks(),
         ToneTasks(),
         SharpnessTasks(),
         NoiseTasks(),

@@ -1,3 +1,7 @@
+struct Colour {
+    int32_t blue, green, red;
+};
+
 // Gives each pixel the colour that make(index) returns, samples from 0 to 65535, and leaves its alpha.
 // Colours are made in one loop and woven into the pixels in another, or the first would run out of registers.
 template <class Make>

@@ -248,17 +248,12 @@ HRESULT CROMMRGBColorContext::SRGBToProPhotoRGBDouble(const uint16_t* RGB, uint1
         const double index = nInputBoundary == 255 ? value : value / ((nInputBoundary + 1.0) / 256) + 0.5;
         return m_dsRGB_GammaDecodeMapping[std::min(SaturatingCast<int32_t>(index), 255)];
     };
-    const auto encode = [](double linear) {
-        if (linear < 0) return 0.0;
-        if (linear < 0.001953) return 16 * linear;
-        return linear < 1 ? std::pow(linear, 0.5555555555555556) : 1.0;
-    };
     const double linear[] = {decode(RGB[0]), decode(RGB[1]), decode(RGB[2])};
     for (int i = 0; i < 3; ++i) {
         const auto& m = kSRGBToProPhoto[i];
         const double value = m[0] * linear[0] + m[1] * linear[1] + m[2] * linear[2];
         ProPhotoRGB[i] =
-            SaturatingCast<uint16_t>((bGammaEncode ? encode(value) : value) * nOutputBoundary + 0.5);
+            SaturatingCast<uint16_t>((bGammaEncode ? EncodeROMM(value) : value) * nOutputBoundary + 0.5);
     }
     return S_OK;
 }

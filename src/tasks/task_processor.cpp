@@ -32,7 +32,8 @@ std::string NameOf(const CBaseTaskProcessor& processor) {
     int status = 0;
     const std::unique_ptr<char, decltype(&std::free)> name(
         abi::__cxa_demangle(typeid(processor).name(), nullptr, nullptr, &status), &std::free);
-    const std::string text = name ? name.get() : "";
+    std::string text = name ? name.get() : "";
+    text = text.substr(0, text.find('<'));
     return text.substr(text.rfind(':') + 1);
 }
 

@@ -1,6 +1,14 @@
 #pragma once
 
-#include "tasks/info_setting.h"
+#include <span>
+
+#include "effects/light/detail_filter.h"
+#include "effects/light/light_info.h"
+#include "effects/light/light_mask.h"
+#include "platform/pages.h"
+#include "strategies/adjuster.h"
+#include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -11,7 +19,7 @@ struct CLightDetailSetting final
 
     int32_t nRecovery = 0;      // -100..100
     int32_t nFillLight = 0;     // -100..100
-    float fResizeRatio = 1.0f;  // size of the picture over that of the image that renders it
+    float fResizeRatio = 1.0f;  // size of the buffer against the picture's: 0.5 for half the size
 
     static auto Parameters(auto& r) { return std::tie(r.nRecovery, r.nFillLight); }
 
@@ -21,9 +29,66 @@ struct CLightDetailSetting final
     }
 };
 
-// How the tones of the whole picture are spread, which shapes the curves of the light task.
-struct CLightInfoSetting final : PictureInfoSetting<CLightInfoSetting, 12, TASK_LIGHT_INFO> {
-    static constexpr bool kHasVideoMode = true;
+// ---- Versions 3 to 5: one curve, laid on through the mask of light_mask.h ----
+// Sizes are those of the whole picture, in every version.
+
+struct CLightDetailData final : CBaseEffectData {
+    CRGBDetailColorAdjuster curve;  // recovery after fill light
+    LightInfoResult lightInfo;
+    int32_t nSatTablesBoundary = 0;  // that the curve's saturation tables were drawn for
 };
+
+class CLightDetailControl final : public CBaseEffect {
+public:
+    HRESULT GenerateEffectData(const CLightDetailSetting& setting, const LightInfoResult& lightInfo,
+                               CLightDetailData& data) const;
+    MaskRadii GetMaskRadii(const CLightDetailSetting& setting, int32_t nImgWidth, int32_t nImgHeight) const;
+    static constexpr auto GetLumiGradientMask = &GetLumiGradientMask3;
+
+    // Both buffers may be the same.
+    HRESULT SetLighting(const PixelBuffer& in, const PixelBuffer& out, const PixelBuffer& gradientMask,
+                        const CLightDetailData& data) const;
+};
+
+// Shapes its curves by the histogram, and takes saturation from what it lifts.
+class CLightDetailControl4 final : public CBaseEffect {
+public:
+    HRESULT GenerateEffectData(const CLightDetailSetting& setting, const LightInfoResult& lightInfo,
+                               CLightDetailData& data) const;
+    MaskRadii GetMaskRadii(const CLightDetailSetting& setting, int32_t nImgWidth, int32_t nImgHeight) const;
+    static constexpr auto GetLumiGradientMask = &GetLumiGradientMask4;
+
+    HRESULT SetLighting(const PixelBuffer& in, const PixelBuffer& out, const PixelBuffer& gradientMask,
+                        const CLightDetailData& data) const;
+};
+
+// ---- From version 6 on: two curves, laid on by the filter of detail_filter.h ----
+
+struct CLightDetailData6 final : CBaseEffectData {
+    platform::Pages curves;
+
+    std::span<const LightTones> Curves() const {
+        return {curves.Data<LightTones>(), curves.Size() / sizeof(LightTones)};
+    }
+};
+
+// Has the curves of version 4.
+class CLightDetailControl6 : public CBaseEffect {
+public:
+    HRESULT GenerateEffectData(const CLightDetailSetting& setting, const LightInfoResult& lightInfo,
+                               CLightDetailData6& data) const;
+
+    // Both buffers may be the same.
+    HRESULT SetLDFEffect(const PixelBuffer& in, const PixelBuffer& out, const FilterPlace& place,
+                         const CLightDetailData6& data) const;
+};
+
+class CLightDetailControl8 final : public CLightDetailControl6 {
+public:
+    HRESULT GenerateEffectData(const CLightDetailSetting& setting, const LightInfoResult& lightInfo,
+                               CLightDetailData6& data) const;
+};
+
+TaskRows LightTasks();
 
 }  // namespace pixora

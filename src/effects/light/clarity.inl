@@ -1,0 +1,19 @@
+HRESULT PushFromBlur(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
+                     const Clarity& clarity) {
+    const double gain = clarity.dGain;
+    const int32_t boundary = clarity.nBoundary;
+    const auto pushed = [&](int32_t sample, int32_t blurred) {
+        const double value = sample + 0.5 + (sample - blurred) * gain * clarity.weights(sample);
+        return std::min(std::max(static_cast<int32_t>(value), 0), boundary);
+    };
+    const int32_t left = part.source.left;
+    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
+        const PixelWords* in = AsWords(source.At(left, y));
+        const PixelWords* blur = AsWords(clarity.blur.At(left, y));
+        StoreColours(destination.At(left, y), part.source.Width(), [&](int32_t i) {
+            return Colour{pushed(in[i].Blue(), blur[i].Blue()), pushed(in[i].Green(), blur[i].Green()),
+                          pushed(in[i].Red(), blur[i].Red())};
+        });
+    }
+    return S_OK;
+}
