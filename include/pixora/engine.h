@@ -55,7 +55,9 @@
 namespace pixora {
 
 // Adjustments of whole buffers, made for older hosts. Only those that say so do something; the others leave
-// an unedited copy in the output and answer E_NOTIMPL. Push a task in their place.
+// an unedited copy in the output and answer E_NOTIMPL. Push a task in their place. An output of
+// another size gets nothing, and a success becomes E_FAIL. E_FAIL too for a buffer without pixels or with
+// fewer than four channels.
 class IBasicAdjustCtrl : public IUnknown {
 public:
     virtual HRESULT AdjustWhiteBalance(const BufferData* pInput, const BufferData* pOutput,
@@ -359,9 +361,11 @@ protected:
     ~IOpenCLControl() = default;
 };
 
-// A task list that belongs to no picture and runs from one buffer into another.
+// A task list that belongs to no picture.
 class IPixora : public IOpenCLControl {
 public:
+    // Edits nothing: the output gets a copy of the input, as from the methods of IBasicAdjustCtrl. S_OK for a
+    // list that holds at most red eyes, else S_FALSE.
     virtual HRESULT RunAllTask(const BufferData* pInput, const BufferData* pOutput) = 0;
     virtual HRESULT PushTask(const TrTaskInfo* pTaskInfo) = 0;
     virtual HRESULT PopTask(TrTaskInfo* pTaskInfo) = 0;  // S_OK without an answer when the list is empty

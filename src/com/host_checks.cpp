@@ -27,10 +27,6 @@ HRESULT CheckArray(const void* pArray, int32_t nCount) {
     return pArray || nCount <= 0 ? S_OK : E_POINTER;
 }
 
-HRESULT CheckCurve(const ChannelSetting& curve) {
-    return Require(IsWithin(curve.nMaxValue, 1, 65535));
-}
-
 HRESULT CheckFaces(const FaceEffectSetting& faces) {
     return CheckArray(faces.pArray, faces.nArraySize);
 }
@@ -64,10 +60,10 @@ HRESULT CheckMesh(const MeshData& mesh) {
 HRESULT CheckRecord(const TrTaskInfo& info) {
     switch (info.eTaskID) {
         case TASK_TONE_CURVE:
-            for (const ChannelSetting& curve : info.toneCurveSetting.channels) CHECK_HR(CheckCurve(curve));
+            for (const ChannelSetting& curve : info.toneCurveSetting.channels) CHECK_HR(CheckRecord(curve));
             return S_OK;
         case TASK_TONE_CURVE_RGB:
-            return CheckCurve(info.toneCurveRGBSetting);
+            return CheckRecord(info.toneCurveRGBSetting);
         case TASK_CAMERA_CORRECT:
             return Require(CountGridCells(info.cameraCorrectSetting) >= 0);
         case TASK_EYE_ENLARGE:
@@ -151,6 +147,10 @@ HRESULT CheckRecord(const EffectInfo& info) {
         return CheckArray(info.brushPoints.pPoints, info.brushPoints.nCount);
     if (info.effectID == TASK_SELECTION) return CheckArray(info.pRuns, info.nRunCount);
     return S_OK;
+}
+
+HRESULT CheckRecord(const ChannelSetting& curve) {
+    return Require(IsWithin(curve.nMaxValue, 1, 65535));
 }
 
 HRESULT CheckRecord(const GradientEffectSetting& setting) {

@@ -18,6 +18,7 @@ HRESULT CheckRecord(const BufferDataChunk& buffer);
 HRESULT CheckRecord(const BaseMaskInfo& info);
 HRESULT CheckRecord(const EffectInfo& info);
 
+HRESULT CheckRecord(const ChannelSetting& curve);
 HRESULT CheckRecord(const GradientEffectSetting& setting);
 HRESULT CheckRecord(const BrushEffectSetting& setting);
 
