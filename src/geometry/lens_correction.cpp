@@ -6,7 +6,7 @@
 #include "geometry/lens_model.h"
 #include "pixel/cubic_row.h"
 #include "pixel/pixel_words.h"
-#include "runtime/copy_plane.h"
+#include "strategies/mask_plane.h"
 #include "tasks/effect_task.h"
 
 namespace pixora {
@@ -55,15 +55,8 @@ HRESULT CLensCorrect::ApplyLensCorrectMask(const BufferData& inputMask, const CL
     const LensGeometry lens(setting, width, height);
     Plane<const uint8_t> from{inputMask.pBuffer, width, height, static_cast<size_t>(inputMask.nStride)};
     const Plane<uint8_t> to{outputMask.pBuffer, width, height, static_cast<size_t>(outputMask.nStride)};
-    platform::Pages pCopy;
-    const std::less<const uint8_t*> isBefore;
-    if (isBefore(from.first, to.At(width, height - 1)) && isBefore(to.first, from.At(width, height - 1))) {
-        pCopy = platform::Pages::Scratch(static_cast<size_t>(width) * height);
-        CHECK_ALLOC(pCopy);
-        const Plane<uint8_t> copy{pCopy.Data<uint8_t>(), width, height, static_cast<size_t>(width)};
-        CHECK_HR(CopyPlane(from, copy));
-        from = copy;
-    }
+    OwnedMask copy;
+    CHECK_HR(KeepApart(from, to, copy));
     return RegionKernel<Split::Rows, INSTRUCTION_SETS(CorrectMask)>::Run(
         from, to, {lens, direction == LENS_TO_DESTINATION});
 }

@@ -1,7 +1,9 @@
 #include "geometry/lens_mapping.h"
 
 #include "geometry/lens_model.h"
+#include "runtime/check.h"
 #include "runtime/saturate.h"
+#include "selection/mask_runs.h"
 
 namespace pixora {
 
@@ -29,6 +31,15 @@ struct CLensCorrectMapper::Mapping final : MaskMapping {
         WarpPoint point{gradient.nCenterX, gradient.nCenterY, -1, gradient.fDistance, gradient.fAngle};
         lens.MapArrow(LENS_TO_DESTINATION, point);
         gradient = {gradient.nMaskID, point.nX, point.nY, point.fLength, point.fAngle};
+    }
+
+    HRESULT Map(std::vector<MaskRun>& selection) const override {
+        OwnedMask samples;
+        CHECK_HR(CreateScratchBuffer(lens.Width(), lens.Height(), 1, samples));
+        CHECK_HR(DecodeMaskRuns(selection, samples.View(), samples.Rect(), false));
+        const BufferData mask{{samples.pBuffer}, {samples.nWidth, samples.nHeight, samples.nStride}};
+        CHECK_HR(CLensCorrect().ApplyLensCorrectMask(mask, setting, LENS_TO_SOURCE, mask));
+        return EncodeMaskRuns(samples.View(), samples.Rect(), selection);
     }
 };
 

@@ -7,7 +7,7 @@
 
 namespace pixora {
 
-// Keeps the brushes and gradients of a buffer on the things that they were painted on.
+// Keeps the brushes, gradients and selections of a buffer on the things that they were painted on.
 class CLensCorrectMapper {
 public:
     // The same mapping for as long as the setting moves things alike; null where it moves nothing.

@@ -6,6 +6,7 @@
 #include "masks/ellipse.h"
 #include "masks/gradient.h"
 #include "masks/raw_mask.h"
+#include "masks/selection_mask.h"
 
 namespace pixora {
 namespace {
@@ -28,10 +29,10 @@ constexpr MaskKind kMaskKinds[] = {
     KeptBy<CEllipseAdjustment>({MASK_TYPE_ELLIPSE}),
     KeptBy<CRawMaskAdjustment>({.eType = MASK_TYPE_RAW, .bClearRecord = false}),
 
-    {.eType = MASK_TYPE_SELECTION,
-     .eHome = BufferAndInformation,
-     .tools = {TASK_SELECTION},
-     .bClearRecord = false},
+    KeptBy<CSelectionData>({.eType = MASK_TYPE_SELECTION,
+                            .eHome = BufferAndInformation,
+                            .tools = {TASK_SELECTION},
+                            .bClearRecord = false}),
 
     {MASK_TYPE_CIRCLE_FOCUS},
     {MASK_TYPE_LINEAR_FOCUS},

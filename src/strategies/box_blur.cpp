@@ -87,7 +87,7 @@ HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHei
     SubSumCache ownSums;
     SubSumCache& sums = eMode == CacheMode::WholeImage ? ownSums : *pCache;
     const platform::Pages zeros(static_cast<size_t>(nWidth) * Kind::kLanes * sizeof(Sample));
-    CHECK_PTR(zeros);
+    CHECK_ALLOC(zeros);
     // A window that covers the whole buffer from every pixel gains nothing by growing.
     const int32_t radius = isFirst && isLast ? std::min(nRadius, std::max(nWidth, nHeight)) : nRadius;
     const BoxMeanRun run{

@@ -27,6 +27,7 @@ public:
 
     virtual void Map(Dab&) const {}
     virtual void Map(GradientInfo&) const {}
+    virtual HRESULT Map(std::vector<MaskRun>& /*selection*/) const { return S_OK; }
 };
 
 // In the order in which the picture is warped. Whoever keeps the chain that it has mapped with can tell by ==

@@ -1,0 +1,76 @@
+#include "selection/selection_line.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "runtime/check.h"
+#include "runtime/copy_plane.h"
+#include "runtime/rect.h"
+#include "runtime/saturate.h"
+#include "strategies/box_blur.h"
+#include "strategies/mask_morphology.h"
+
+namespace pixora {
+namespace {
+
+struct Radii {
+    int32_t nExpand = 0;
+    int32_t nFeather = 0;
+};
+
+// Growing by half the feather keeps most of the soft edge outside what was selected.
+Radii RadiiOf(const SelectionLineInfo& line, const MVRECT& picture, int32_t nLongerSide) {
+    const auto pixels = [&](double share, int32_t percent) {
+        return SaturatingCast<int64_t>(share * nLongerSide * percent / 100 + 0.5);
+    };
+    const int64_t feather = pixels(0.025, line.nFeather);
+    const int64_t expand = pixels(0.0125, line.nExpand) + feather / 2;
+    const int64_t widest = int64_t{picture.Width()} + picture.Height();
+    return {static_cast<int32_t>(std::clamp(expand, -widest, widest)),
+            FitBoxRadius(static_cast<int32_t>(feather), picture.Width(), picture.Height())};
+}
+
+// All that has a bearing on `rect`. Around the runs it holds the whole window of each sample above 0.
+MVRECT WorkArea(const SelectionLineInfo& line, const Radii& radii, const MVRECT& picture,
+                const MVRECT& rect) {
+    const MVRECT area = GrowWithin(rect, int64_t{std::abs(radii.nExpand)} + radii.nFeather, picture);
+    if (line.bInvert) return area;
+    MVRECT box;
+    for (const MaskRun& run : line.runs) box = Union(box, RectOf(run));
+    return GrowWithin(box, int64_t{std::max(radii.nExpand, 0)} + 2 * radii.nFeather, area);
+}
+
+}  // namespace
+
+HRESULT SelectionGetMask(const SelectionLineInfo& line, const MVRECT& picture, int32_t nLongerSide,
+                         const MVRECT& rect, MaskPlane mask) {
+    if (line.nFeather < 0 || line.nFeather > 100) return E_INVALIDARG;
+    if (std::ranges::any_of(line.runs, IsMisplaced)) return E_FAIL;
+    const Radii radii = RadiiOf(line, picture, nLongerSide);
+    if (radii.nFeather == 0 && radii.nExpand == 0) return DecodeMaskRuns(line.runs, mask, rect, line.bInvert);
+
+    DbgLog("CSelectionTool::SelectionGetMask nFeather(%d)", radii.nFeather);
+    const MVRECT area = WorkArea(line, radii, picture, rect);
+    const MVRECT shown = Intersection(rect, area);
+    if (shown != rect) CHECK_HR(FillPlane(mask, 0));
+    if (shown.IsEmpty()) return S_OK;
+
+    const int32_t width = area.Width(), height = area.Height();
+    OwnedMask done, next;
+    CHECK_HR(CreateScratchBuffer(width, height, 1, done));
+    CHECK_HR(CreateScratchBuffer(width, height, 1, next));
+    CHECK_HR(DecodeMaskRuns(line.runs, done.View(), area, line.bInvert));
+    if (radii.nExpand != 0) {
+        CHECK_HR(
+            CMaskMorphStrategy().Morph(done.pBuffer, next.pBuffer, width, height, width, radii.nExpand, {}));
+        std::swap(done, next);
+    }
+    if (radii.nFeather > 0) {
+        CHECK_HR(
+            CFastBlurStrategy().BlurAlpha(done.pBuffer, next.pBuffer, width, height, width, radii.nFeather));
+        std::swap(done, next);
+    }
+    return CopyPlane(done.Sub(RelativeTo(shown, area)).View(), SubPlane(mask, RelativeTo(shown, rect)));
+}
+
+}  // namespace pixora
