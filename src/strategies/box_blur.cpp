@@ -59,11 +59,9 @@ HRESULT PrepareSums(const BoxMeanRun& run, SubSumCache& sums, int32_t parts) {
         if (area.IsEmpty()) continue;
         const size_t columns = size_t{2} * run.radius + 1 + area.Width();
         const size_t bytes = columns * Kind::kWords * sizeof(uint32_t);
-        if (!run.continued) sums[i] = platform::Pages(bytes);
-        if (!run.continued && !sums[i]) {
-            DbgLog("[Assert][_ChkPtrRtn_] %s is nullptr!",
-                   Kind::kLanes == 4 ? "pSubSumRGBA" : "pSubSumAlpha");
-            return E_POINTER;
+        if (!run.continued) {
+            sums[i] = platform::Pages(bytes);
+            CHECK_ALLOC(sums[i]);
         }
         if (sums[i].Size() != bytes) return E_FAIL;
     }
