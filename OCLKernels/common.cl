@@ -1,4 +1,5 @@
-// Stands in front of every kernel file. Kernels are OpenCL C 1.2 without doubles.
+// Stands in front of every kernel file. Kernels are OpenCL C 1.2 without doubles. They give min, max and clamp of
+// integer vectors only vectors: the simulator of the tests gets the forms with a scalar wrong.
 
 // A contracted multiply-add rounds once where the processor's code rounds twice.
 #pragma OPENCL FP_CONTRACT OFF

@@ -9,5 +9,5 @@ __kernel void DoMappingAvoidHueShiftEX_Fast(RANGE, READS(ushort, in), WRITES(ush
     const int newMiddle =
         clamp(PlaceBetween(low, middle, high, newLow, newHigh), min(middle, mapped), max(middle, mapped));
     const int3 result = colour == middle ? (int3)newMiddle : colour == high ? (int3)newHigh : (int3)newLow;
-    STORE_COLOUR(out, x, y, min(result, 65535));
+    STORE_COLOUR(out, x, y, min(result, (int3)65535));
 }

@@ -54,6 +54,18 @@ void SetProperty(IPixora2& engine, PropertyID id, int32_t value) {
     Check(engine.ConfigProperty(id, sizeof(value), &value));
 }
 
+std::string UseDevice(IPixora2& engine, uint32_t index) {
+    uint32_t count = 0;
+    Check(engine.GetDeviceCount(&count));
+    if (count == 0) throw std::runtime_error("there is no OpenCL device");
+    std::vector<OclDevInfo> devices(count);
+    Check(engine.GetDeviceInfo(count, devices.data()));
+    const OclDevInfo& device = devices[index % count];
+    SetProperty(engine, PROPERTY_OPENCL, 1);
+    Check(engine.SelectDevice(&device));
+    return device.name;
+}
+
 BufferData Describe(const Picture& picture) {
     BufferData record;
     record.pBuffer = const_cast<uint8_t*>(picture.pixels.data());  // one record for sources and outputs

@@ -36,6 +36,9 @@ ModuleEntry LoadModule();  // it stays loaded as long as the program runs
 Reference<IPixora2> CreateEngine(ModuleEntry entry);
 void SetProperty(IPixora2& engine, PropertyID id, int32_t value);
 
+// Switches OpenCL on and selects a device, whose name it answers. The index counts round.
+std::string UseDevice(IPixora2& engine, uint32_t index);
+
 BufferData Describe(const Picture& picture);
 
 // A picture of the host, which outlives the photo or editor that gets it.

@@ -75,6 +75,8 @@ constexpr Slider kSliders[] = {
     {"angle", -180, 180, true, TASK_NONE, [](auto& t, double v) { t.cropRotateSetting.fAngle = v; }},
 };
 
+constexpr Slider kDevice{"opencl", 0, 99, false};
+
 double ReadNumber(const Slider& slider, const std::string& text) {
     char* end = nullptr;
     const double value = std::strtod(text.c_str(), &end);
@@ -100,8 +102,9 @@ void ReadEdit(const std::string& argument, Edits& edits) {
     const std::string name = argument.substr(0, equals);
     const std::string value = equals == std::string::npos ? "" : argument.substr(equals + 1);
     if (name == "crop") return ReadCrop(value, edits.values.cropRotateSetting);
+    if (name == kDevice.name) return void(edits.device = ReadNumber(kDevice, value));
 
-    std::string names = "crop";
+    std::string names = "crop, opencl";
     for (const Slider& slider : kSliders) {
         if (name == slider.name) {
             const double number = ReadNumber(slider, value);

@@ -1,6 +1,7 @@
 // The edits that a user writes as name=value.
 #pragma once
 
+#include <optional>
 #include <set>
 #include <span>
 
@@ -9,6 +10,7 @@
 struct Edits {
     pixora::TrTaskInfo values;       // of all tasks: each reads only its own part
     std::set<pixora::TaskID> tasks;  // to push, beside the crop
+    std::optional<uint32_t> device;  // of OpenCL
 };
 
 // Throws std::exception with one line for the user.

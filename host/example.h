@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <initializer_list>
+#include <set>
 #include <source_location>
 #include <string>
 #include <vector>
@@ -38,9 +39,10 @@ struct Example {
     Editor::Tool tool = nullptr;
     Sample sample = kPortrait;
     int32_t firstVersion = EFFECT_VERSION_3;
-    std::vector<int32_t> looks;  // the versions with which a look begins; empty: not checked
-    int32_t bound = 0;           // levels of 65535 by which another device may differ from the processor
-    std::string file;            // filled in by Examples
+    std::vector<int32_t> looks;     // the versions with which a look begins; empty: not checked
+    int32_t bound = 0;              // levels of 65535 by which another device may differ from the processor
+    std::set<std::string> kernels;  // all that its twins launch; empty: not checked
+    std::string file;               // filled in by Examples
 };
 
 // The rows of one file: const Examples kExamples{{"tone", Tone, kLandscape}, ...};

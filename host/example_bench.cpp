@@ -1,8 +1,8 @@
 // Each example on a photo of 24 megapixels with the caches off, and on its preview with them on, while the
 // user drags its sliders.
 #include <cmath>
-#include <cstring>
 #include <memory>
+#include <string_view>
 
 #include "example.h"
 #include "platform/clock.h"
@@ -44,19 +44,20 @@ double TaskSeconds(const Editor& editor) {
     double seconds = 0;
     for (const PerformanceRecord& record : records) {
         const bool isTask =
-            record.nCategory == PERFORMANCE_TASK_5 && std::strncmp(record.name, "Total", 6) != 0;
+            record.nCategory == PERFORMANCE_TASK_5 && !std::string_view(record.name).ends_with("Total");
         if (isTask || record.nCategory == PERFORMANCE_EFFECT_DATA) seconds += record.dSeconds;
     }
     return seconds;
 }
 
-void Measure(benchmark::State& state, const Example& example, bool isPreview) try {
+void Measure(benchmark::State& state, const Example& example, bool isPreview, bool onDevice) try {
     const Pictures& pictures = PicturesOf(example.sample);
     const Picture& buffer = isPreview ? pictures.preview : pictures.photo;
     const double pixels = double(buffer.width) * buffer.height;
     const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
     SetProperty(*engine, PROPERTY_ALL_CACHES, isPreview);
     SetProperty(*engine, PROPERTY_PERFORMANCE, 1);
+    if (onDevice) UseDevice(*engine, 0);
     const double copy = bench::CopySeconds() * pixels / kPhotoPixels;
     const size_t pagesBefore = platform::PagesInUse();
 
@@ -106,13 +107,15 @@ void Measure(benchmark::State& state, const Example& example, bool isPreview) tr
 int main(int argc, char** argv) {
     using namespace pixora::host;
     for (const Example& example : AllExamples()) {
-        for (const bool isPreview : {false, true}) {
-            const std::string name = "Example/" + example.name + (isPreview ? "/preview" : "");
-            benchmark::RegisterBenchmark(name.c_str(), Measure, example, isPreview)
+        const auto add = [&](const std::string& name, bool isPreview, bool onDevice) {
+            benchmark::RegisterBenchmark(name.c_str(), Measure, example, isPreview, onDevice)
                 ->UseManualTime()
                 ->Iterations(isPreview ? 20 : 4)
                 ->Unit(benchmark::kMillisecond);
-        }
+        };
+        add("Example/" + example.name, false, false);
+        add("Example/" + example.name + "/preview", true, false);
+        if (!example.kernels.empty()) add("OpenCL/Example/" + example.name, false, true);
     }
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();

@@ -9,6 +9,8 @@
 
 #include "example_testing.h"
 #include "gallery_entry.h"
+#include "opencl/opencl_testing.h"
+#include "pipeline/all_tasks.h"
 
 namespace pixora::host {
 namespace {
@@ -50,11 +52,28 @@ public:
         EXPECT_TRUE(Same(Edit(plain, m_use).picture, Look(), m_example.bound));
     }
 
+    void ExpectLaunchesOnlyForTwins() const {
+        Desk desk(m_pictures, m_variant);
+        desk[m_size].Apply(m_example.tool, m_use);
+        const bool bTwin = std::ranges::any_of(desk.Tasks(m_size), [](const auto& task) {
+            const TaskRow* const row = AllTasks().Find(task->eTaskID, task->eEffectVersion, TwinRows::All);
+            return row && row->device == TaskDevice::OpenCL;
+        });
+        const auto before = testing::Layer().Launches();
+        desk.Render(m_size);
+        EXPECT_TRUE(bTwin || before == testing::Layer().Launches());
+    }
+
     void ExpectSameInEveryWay() const {
         std::vector<Way> ways{
             {.workers = 3, .blocks = 2},
-            {.workers = 8, .blocks = 8, .sideBySide = true},
-            {.workers = 8, .blocks = 5, .imageCache = true, .dataCache = true, .fastMask = true},
+            {.workers = 8, .blocks = 8, .sideBySide = true, .sharedMemory = true},
+            {.workers = 8,
+             .blocks = 5,
+             .imageCache = true,
+             .dataCache = true,
+             .fastMask = true,
+             .sharedMemory = true},
             {.workers = 3, .blocks = 3, .sideBySide = true, .imageCache = true, .dataCache = true},
         };
         for (const InstructionSet set : testing::AvailableInstructionSets()) {
@@ -80,7 +99,11 @@ public:
         if (frame.angle == 0) parts.push_back({frame.width - 1, 0, frame.width, frame.height});
         while (parts.size() < 16) parts.push_back(desk.RandomPart(m_size, random));
         for (size_t i = 0; i < parts.size(); ++i) {
-            const Way way{.workers = 2, .blocks = i % 3 ? 1 : 9, .imageCache = i >= 8, .dataCache = i >= 8};
+            const Way way{.workers = 2,
+                          .blocks = i % 3 ? 1 : 9,
+                          .imageCache = i >= 8,
+                          .dataCache = i >= 8,
+                          .sharedMemory = i % 4 >= 2};
             desk.Choose(way);
             const MVRECT& part = parts[i];
             ASSERT_TRUE(Same(CutOut(Look(), part), desk.Render(m_size, part))) << Text(part) << ", " << way;
@@ -214,6 +237,7 @@ void TryAlone(const Example& example, const Variant& variant) {
             const Alone alone(example, variant, pictures, version, size);
             alone.ExpectAnEffect();
             if (!bPlain) alone.ExpectNearThePlainVariant();
+            if (variant.openCL) alone.ExpectLaunchesOnlyForTwins();
 
             // The same bytes come from the same code, which has been tried.
             if (last[size] == alone.Look()) continue;
@@ -229,6 +253,11 @@ void TryAlone(const Example& example, const Variant& variant) {
     }
     EXPECT_TRUE(pictures.bySize[kFull].pixels == Pictures(example.sample).bySize[kFull].pixels)
         << "the photo was written";
+    if (variant.openCL && !example.kernels.empty()) {
+        std::set<std::string> launched;
+        for (const auto& [kernel, count] : testing::Layer().Launches()) launched.insert(kernel);
+        EXPECT_EQ(example.kernels, launched);
+    }
     if (!bPlain) return;
     if (!example.looks.empty()) {
         EXPECT_EQ(example.looks, looks);

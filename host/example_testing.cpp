@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "com/engine_object.h"
+#include "opencl/opencl_testing.h"
 
 namespace pixora::host {
 namespace {
@@ -19,6 +20,7 @@ public:
 private:
     const std::function<void()> m_body;
     const testing::SwitchesRestored m_restored;
+    const testing::OclSession m_devices;
 };
 
 std::vector<std::pair<const char*, Trial>>& Trials() {
@@ -37,6 +39,7 @@ Reference<IPixora2> PreparedEngine(const Variant& variant) {
 const std::vector<Variant>& Variants() {
     static const std::vector<Variant> variants{
         {"", [](IPixora2&) {}},
+        {"OpenCL", [](IPixora2& engine) { UseDevice(engine, 0); }, true},
     };
     return variants;
 }
@@ -50,8 +53,8 @@ std::ostream& operator<<(std::ostream& text, const Way& way) {
     return text << way.workers << " workers, " << way.blocks << " blocks"
                 << (way.sideBySide ? " side by side" : "") << (way.imageCache ? ", image cache" : "")
                 << (way.dataCache ? ", data cache" : "") << (way.fastMask ? ", fast mask" : "")
-                << (way.regenerate ? ", data made anew" : "") << ", instruction set "
-                << static_cast<int>(way.instructions);
+                << (way.regenerate ? ", data made anew" : "") << (way.sharedMemory ? ", shared memory" : "")
+                << ", instruction set " << static_cast<int>(way.instructions);
 }
 
 Pictures::Pictures(const Sample& sample) {
@@ -75,6 +78,7 @@ void Desk::Choose(const Way& way) {
     SetProperty(Engine(), PROPERTY_CACHE_DATA, way.dataCache);
     SetProperty(Engine(), PROPERTY_FAST_MASK, way.fastMask);
     SetProperty(Engine(), PROPERTY_REGENERATE_DATA, way.regenerate);
+    SetProperty(Engine(), PROPERTY_OPENCL_LEVEL, way.sharedMemory ? 3 : 0);
     testing::UseWorkers(way.workers);  // the calls above have bound this thread to the engine's pool
     for (const Size size : {kFull, kHalf}) {
         const BufferData& pixels = m_editors[size].Pixels();

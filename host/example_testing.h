@@ -19,6 +19,7 @@ using testing::HostPicture;
 struct Variant {
     const char* name;  // ends the names of its test suites
     void (*prepare)(IPixora2& engine);
+    bool openCL = false;
 };
 const std::vector<Variant>& Variants();
 
@@ -35,6 +36,7 @@ struct Way {
     bool dataCache = false;
     bool fastMask = false;
     bool regenerate = false;
+    bool sharedMemory = false;  // with an OpenCL device
     InstructionSet instructions = testing::AvailableInstructionSets().back();
 };
 std::ostream& operator<<(std::ostream& text, const Way& way);

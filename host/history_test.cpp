@@ -14,6 +14,7 @@ struct Step {
     const Example* example = nullptr;
     Use use;
     Size size = kFull;
+    bool openCL = false;  // what a detection finds may differ in the last bit
 };
 
 // On a photo that is not its own a detection may find nothing. Then a fresh engine must find nothing too.
@@ -65,14 +66,22 @@ private:
 
     void ChooseWay() {
         const std::vector<InstructionSet> sets = testing::AvailableInstructionSets();
-        const Way way{.workers = 1 + Below(4),
-                      .blocks = OneIn(2) ? 1 : 2 + Below(5),
-                      .sideBySide = OneIn(3),
-                      .imageCache = !OneIn(4),
-                      .dataCache = !OneIn(4),
-                      .fastMask = !OneIn(4),
-                      .regenerate = OneIn(8),
-                      .instructions = sets[Below(sets.size())]};
+        Way way{.workers = 1 + Below(4),
+                .blocks = OneIn(2) ? 1 : 2 + Below(5),
+                .sideBySide = OneIn(3),
+                .imageCache = !OneIn(4),
+                .dataCache = !OneIn(4),
+                .fastMask = !OneIn(4),
+                .regenerate = OneIn(8),
+                .instructions = sets[Below(sets.size())]};
+        if (m_variant.openCL) {
+            const int32_t device = Below(2);
+            way.sharedMemory = OneIn(2);
+            m_openCL = !OneIn(4);
+            m_log << "device " << device << (m_openCL ? ", " : ", switched off, ");
+            UseDevice(m_desk.Engine(), device);
+            SetProperty(m_desk.Engine(), PROPERTY_OPENCL, m_openCL);
+        }
         m_log << way << '\n';
         m_desk.Choose(way);
     }
@@ -88,6 +97,7 @@ private:
             step.use.version = first + Below(EFFECT_VERSION_LATEST - first + 1);
         }
         step.size = m_size;
+        step.openCL = m_openCL;
         step.use.amount = Below(5) / 4.0;
         step.use.onlySlider = OneIn(3) ? Below(6) : -1;
         m_log << step.example->name << " on buffer " << step.size << ", version " << step.use.version
@@ -97,11 +107,13 @@ private:
     }
 
     HostPicture Replay() {
-        Desk fresh(m_pictures, m_variant);
+        Desk fresh(m_pictures, Variants().front());  // the selected device is that of the whole process
         SetProperty(fresh.Engine(), PROPERTY_MULTI_THREAD, 0);
         for (size_t i = 0; i < m_steps.size(); ++i) {
+            SetProperty(fresh.Engine(), PROPERTY_OPENCL, m_steps[i].openCL);
             EXPECT_EQ(Take(m_steps[i], fresh), m_answers[i]) << m_steps[i].example->name;
         }
+        SetProperty(fresh.Engine(), PROPERTY_OPENCL, m_openCL);
         return fresh.Render(m_size);
     }
 
@@ -141,6 +153,7 @@ private:
     Desk m_desk;
     std::minstd_rand m_random;
     Size m_size = kFull;
+    bool m_openCL = false;
     std::vector<Step> m_steps;  // since the last clear
     std::vector<Answers> m_answers;
     std::ostringstream m_log;

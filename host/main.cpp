@@ -16,6 +16,7 @@ using namespace pixora::host;
 Picture Render(const Picture& pixels, const Edits& edits, int bits) {
     constexpr int32_t kPhoto = 1, kWholePhoto = 1;  // names of our choice for the photo and a buffer of it
     const Reference<IPixora2> engine = CreateEngine(LoadModule());
+    if (edits.device) std::printf("OpenCL device: %s\n", UseDevice(*engine, *edits.device).c_str());
     Photo photo(*engine, kPhoto, pixels);
 
     // A photo program has a second editor with a small copy, and shows that while the user moves a slider.

@@ -36,10 +36,10 @@ protected:
 
     // Runs the program in the test's folder and answers its exit code; m_errors holds what it complained
     // about.
-    int Render(const std::string& arguments) {
+    int Render(const std::string& arguments, const std::string& program = RENDER_PROGRAM) {
         const std::string errors = m_folder.string() + ".errors";
         const std::string command =
-            "cd " + m_folder.string() + " && " RENDER_PROGRAM " " + arguments + " >/dev/null 2>" + errors;
+            "cd " + m_folder.string() + " && " + program + " " + arguments + " >/dev/null 2>" + errors;
         const int status = std::system(command.c_str());
         m_errors = ReadText(errors);
         std::filesystem::remove(errors);
@@ -107,6 +107,32 @@ TEST_F(RenderTest, BadCallsGiveOneLineAndLeaveAllFilesAlone) {
         EXPECT_EQ(Render(arguments), 2) << arguments;
         EXPECT_THAT(m_errors, testing::MatchesRegex("render: [^\n]+\n")) << arguments;
         EXPECT_TRUE(Files() == files) << arguments;
+    }
+}
+
+// The program finds the module in the folder above its own, and the module its kernels beside itself.
+TEST_F(RenderTest, ACopyOfTheModuleRendersOnADevice) {
+    namespace fs = std::filesystem;
+    const fs::path build = fs::path(RENDER_PROGRAM).parent_path().parent_path(), copy = m_folder / "a copy";
+    fs::create_directories(copy / "host");
+    for (const char* name : {"host/render", "libpixora.so", "OCLKernels"})
+        fs::copy(build / name, copy / name);
+    const auto renderOnDevice = [&] {
+        return Render("portrait.jpg device.png contrast=30 opencl=0",
+                      "OCL_ICD_VENDORS=pocl.icd LSAN_OPTIONS=detect_leaks=0 'a copy/host/render'");
+    };
+    ASSERT_EQ(Render("portrait.jpg processor.png contrast=30"), 0);
+    ASSERT_EQ(renderOnDevice(), 0) << m_errors;
+    EXPECT_TRUE(ReadText(m_folder / "device.png") == ReadText(m_folder / "processor.png"));
+
+    const fs::path kernels = copy / "OCLKernels/mapping.ecl";
+    const std::function<void()> damages[] = {[&] { fs::resize_file(kernels, fs::file_size(kernels) - 20); },
+                                             [&] { fs::resize_file(kernels, 0); },
+                                             [&] { fs::remove(kernels); }};
+    for (const auto& damage : damages) {
+        damage();
+        EXPECT_EQ(renderOnDevice(), 2);
+        EXPECT_THAT(m_errors, testing::HasSubstr("81000001"));
     }
 }
 

@@ -74,7 +74,11 @@ void Crop(Editor& e) {
 const Examples kExamples{
     {.name = "white_balance", .tool = WhiteBalance, .sample = kStill, .looks = {3, 4}},
     {.name = "exposure", .tool = Exposure, .sample = kPortrait, .looks = {3, 6, 8}},
-    {.name = "tone", .tool = Tone, .sample = kLandscape, .looks = {3, 6, 8}},
+    {.name = "tone",
+     .tool = Tone,
+     .sample = kLandscape,
+     .looks = {3, 6, 8},
+     .kernels = {"DoMappingAvoidHueShiftEX_Fast"}},
     {"levels", Levels, kLandscape},
     {"tone_curve", ToneCurve, kPortrait},
     {.name = "saturation", .tool = Saturation, .sample = kLandscape, .looks = {3}},

@@ -11,7 +11,7 @@ MemBlock::MemBlock(const COclDevice& device, OclMemory eKind, size_t nBytes)
         m_pMemory = static_cast<char*>(oclSVMAlloc(device.m_context.get(), m_nAccess | grain, nBytes, 0));
         if (m_pMemory) m_counted.emplace(nBytes);
     } else {
-        m_pages = platform::Pages(nBytes);
+        m_pages = platform::Pages::Scratch(nBytes);
         m_pMemory = m_pages.Data<char>();
     }
     if (!m_pMemory) throw std::bad_alloc();

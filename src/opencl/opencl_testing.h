@@ -28,8 +28,7 @@ constexpr char kOclgrind[] = "/usr/lib/oclgrind/liboclgrind-rt-icd.so";
 inline OclLayer& Layer() {
     static OclLayer* const layer = [] {
         namespace fs = std::filesystem;
-        const fs::path path =
-            fs::canonical(platform::g_ModuleDirectory + "OCLKernels").parent_path() / "opencl_layer.so";
+        const fs::path path = platform::g_ModuleDirectory + "opencl_layer.so";
         setenv("OPENCL_LAYERS", path.c_str(), true);
         setenv("OCL_ICD_VENDORS", "pocl.icd", false);
         setenv("POCL_DEVICES", "pthread pthread", false);

@@ -18,6 +18,7 @@
 #include "effects/tone/levels.h"
 #include "effects/tone/tone.h"
 #include "effects/tone/tone_curve.h"
+#include "effects/twins.h"
 #include "geometry/crop_rotate.h"
 #include "geometry/lens_correction.h"
 #include "geometry/post_vignette.h"
@@ -41,6 +42,7 @@ const TaskTable& AllTasks() {
         LightTasks(),
         ClarityTasks(),
         ToneTasks(),
+        ToneTwins(),
         SharpnessTasks(),
         NoiseTasks(),
         VelmorTasks(),

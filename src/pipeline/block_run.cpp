@@ -3,15 +3,19 @@
 #include <algorithm>
 #include <array>
 
+#include "opencl/memory_pool.h"
+#include "opencl/status.h"
 #include "pipeline/step_time.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
 
 // The memory of one block at a time: a buffer to read and one to write, each large enough for all blocks.
+// Where the render has a twin, they are shared with its device.
 class BlockRun::Buffers {
 public:
-    explicit Buffers(const RenderPlan& plan) {
+    Buffers(const RenderPlan& plan, const SourceInfo& sourceInfo) {
+        if (std::ranges::any_of(plan.blockTasks, IsTwin)) m_pOpenCL = sourceInfo.render.pOpenCL;
         const auto count = [this](const std::vector<MVRECT>& rects) {
             for (const MVRECT& rect : rects) {
                 m_nPixels = std::max(m_nPixels, static_cast<size_t>(rect.Width()) * rect.Height());
@@ -27,10 +31,7 @@ public:
     // Points the buffer to the memory that the last call did not give.
     HRESULT Next(const MVRECT& rect, PixelBuffer& buffer) {
         m_nCurrent ^= 1;
-        platform::Pages& pages = m_pages[m_nCurrent];
-        if (!pages) pages = platform::Pages(m_nPixels * 4 * sizeof(uint16_t));
-        CHECK_ALLOC(pages);
-        buffer.pBuffer = pages.Data<uint16_t>();
+        CHECK_HR(m_pOpenCL ? TakeBlock(buffer) : TakePages(buffer));
         buffer.nWidth = rect.Width();
         buffer.nHeight = rect.Height();
         buffer.nStride = rect.Width() * 4;
@@ -38,16 +39,37 @@ public:
     }
 
 private:
+    size_t Bytes() const { return m_nPixels * 4 * sizeof(uint16_t); }
+
+    HRESULT TakePages(PixelBuffer& buffer) {
+        platform::Pages& pages = m_pages[m_nCurrent];
+        if (!pages) pages = platform::Pages(Bytes());
+        CHECK_ALLOC(pages);
+        buffer.pBuffer = pages.Data<uint16_t>();
+        return S_OK;
+    }
+
+    HRESULT TakeBlock(PixelBuffer& buffer) {
+        return OclGuarded("CImage::m_fnProcessBlock", [&] {
+            OclBlock& block = m_blocks[m_nCurrent];
+            if (!block) block = m_pOpenCL->Alloc(Bytes());
+            m_pOpenCL->ToHost(block.get());
+            buffer.pBuffer = static_cast<uint16_t*>(block.get());
+        });
+    }
+
+    CMemoryPool* m_pOpenCL = nullptr;
     size_t m_nPixels = 0;
     int m_nCurrent = 0;
     std::array<platform::Pages, 2> m_pages;
+    std::array<OclBlock, 2> m_blocks;
 };
 
 HRESULT BlockRun::Run(bool bSideBySide) const {
     const auto count = static_cast<int32_t>(m_plan.blocks.size());
     const auto pool = g_ThreadPoolPtr.Get();
     if (!bSideBySide || !pool) {
-        Buffers buffers(m_plan);
+        Buffers buffers(m_plan, m_sourceInfo);
         for (int32_t i = 0; i < count; ++i) {
             const HRESULT hr = RunBlock(i, buffers);
             if (FAILED(hr)) return hr;
@@ -60,7 +82,7 @@ HRESULT BlockRun::Run(bool bSideBySide) const {
         int32_t index = 0;
         HRESULT Run() override {
             DbgLog("[ImageThreadProc] block (%d) start", index);
-            Buffers buffers(run->m_plan);
+            Buffers buffers(run->m_plan, run->m_sourceInfo);
             const HRESULT hr = run->RunBlock(index, buffers);
             DbgLog("[ImageThreadProc] block (%d) End", index);
             return hr;
@@ -111,7 +133,8 @@ HRESULT BlockRun::Read(const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer
         buffer.nStride = source.nStride / 2;
         return S_OK;
     }
-    const StepTime time(PERFORMANCE_PREPARE, "Create Buffer");
+    const StepTime time(PERFORMANCE_PREPARE,
+                        m_sourceInfo.render.pOpenCL ? "(OCL)Create Buffer" : "Create Buffer");
     CHECK_HR(buffers.Next(rect, buffer));
     return ReadHostRows(source, source.Rect(), buffer);
 }

@@ -344,7 +344,7 @@ TEST(Render, TakesTheNearestLowerVersion) {
     };
     const TaskTable table({kRows});
     for (const auto& [version, row] : {std::pair{9, 2}, {8, 2}, {7, 1}, {6, 1}, {5, 0}, {0, 0}}) {
-        EXPECT_EQ(&kRows[row], table.Find(TASK_CAMERA_CORRECT, version, false)) << version;
+        EXPECT_EQ(&kRows[row], table.Find(TASK_CAMERA_CORRECT, version)) << version;
     }
 
     HostPicture srgb(20, 20, PF_BGRA32, SRGB_SPACE, false, 1), output(20, 20, PF_BGRA32, SRGB_SPACE);

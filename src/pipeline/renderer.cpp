@@ -1,5 +1,9 @@
 #include "pipeline/renderer.h"
 
+#include <optional>
+
+#include "opencl/memory_pool.h"
+#include "opencl/status.h"
 #include "pipeline/block_run.h"
 #include "pipeline/information_image.h"
 #include "pipeline/render_plan.h"
@@ -32,6 +36,26 @@ HRESULT WithoutExceptions(Function run) {
     });
 }
 
+// The device that is selected when a render starts serves it to its end. Twins know only the working space.
+class RenderDevice {
+public:
+    RenderDevice(bool bOpenCL, CTaskProcessorFactory& factory) : m_factory(factory) {
+        const OclTarget target = bOpenCL && s_lEnableProPhotoRGB ? GetOclTarget() : OclTarget();
+        if (target) m_pool.emplace(target);
+        m_before = factory.UseTwins(!target         ? TwinRows::None
+                                    : target.bIntel ? TwinRows::All
+                                                    : TwinRows::Portable);
+    }
+    ~RenderDevice() { m_factory.UseTwins(m_before); }
+
+    CMemoryPool* Pool() { return m_pool ? &*m_pool : nullptr; }
+
+private:
+    CTaskProcessorFactory& m_factory;
+    TwinRows m_before;
+    std::optional<CMemoryPool> m_pool;
+};
+
 }  // namespace
 
 struct Renderer::Run {
@@ -56,10 +80,11 @@ void Renderer::ApplyProperty(const PropertyBlock& values) {
     m_DataCacheManager.SetEnable(values[RUN_CACHE_DATA]);
     m_ImageCacheManager.SetCacheImageEnable(values[RUN_CACHE_IMAGE]);
     if (!values[RUN_FAST_MASK]) m_fastMask.Release();
-    m_factory.UseOpenCL(values[RUN_OPENCL]);
 }
 
 HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
+    const bool bOpenCL = m_nPropertyValues[RUN_OPENCL];
+    RenderDevice device(bOpenCL, m_factory);
     RenderPlan plan;
     SourceInfo source = request.pSource ? *request.pSource : m_SourceInfo;
     source.render = {.nSerial = NewRevision(),
@@ -67,7 +92,8 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
                      .bHostList = request.bHostList,
                      .bCaches = request.bCaches,
                      .bVideoMode = m_nPropertyValues[RUN_VIDEO_MODE] != 0,
-                     .pCancelled = request.pCancelled};
+                     .pCancelled = request.pCancelled,
+                     .pOpenCL = device.Pool()};
     const RenderPlanner planner(
         {source, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock});
     HRESULT hr = WithoutExceptions([&]() -> HRESULT {
@@ -77,9 +103,9 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
     if (pbRefused) *pbRefused = FAILED(hr);
     if (FAILED(hr)) return hr;
 
-    const StepTime time(PERFORMANCE_RUN, "Run All Task");
+    const StepTime time(PERFORMANCE_RUN, bOpenCL ? "(OCL) Run All Task" : "Run All Task");
     hr = WithoutExceptions([&] {
-        return RunPlan({request, source, planner, plan, TaskRunner(m_EffectDataPool)});
+        return RunPlan({request, source, planner, plan, TaskRunner(m_EffectDataPool, bOpenCL)});
     });
     return FAILED(hr) ? hr : S_OK;
 }
@@ -102,7 +128,7 @@ HRESULT Renderer::RunPlan(const Run& run) {
     }
 
     m_masks.Update(plan, run.source);
-    if (run.request.bCaches) UpdateConditions();
+    if (run.request.bCaches) UpdateConditions(run.source.render);
     const auto subRegion = KeepsPicture(run) ? m_fastMask.FindSubRegion(plan, run.source) : std::nullopt;
     if (run.request.bCaches && !subRegion) {
         m_masks.BeginFullRender(plan, run.source,
@@ -123,8 +149,10 @@ bool Renderer::KeepsPicture(const Run& run) const {
 }
 
 // Every task makes another picture where these changed, so the caches start anew.
-void Renderer::UpdateConditions() {
-    std::vector<int64_t> conditions{s_lEnableProPhotoRGB, m_nPropertyValues[RUN_OPENCL]};
+void Renderer::UpdateConditions(const RenderContext& render) {
+    const OclTarget target = render.pOpenCL ? render.pOpenCL->Target() : OclTarget();
+    std::vector<int64_t> conditions{s_lEnableProPhotoRGB, m_nPropertyValues[RUN_OPENCL],
+                                    reinterpret_cast<int64_t>(target.device.get()), target.bSharedMemory};
     if (conditions == m_conditions) return;
     m_conditions = std::move(conditions);
     m_ImageCacheManager.ResetSnapShot();
@@ -139,7 +167,7 @@ HRESULT Renderer::m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing) {
         if (setting.eCategory != CATEGORY_EFFECT && setting.eCategory != CATEGORY_MASK_ARRAY) continue;
         const bool bForce = m_nPropertyValues[RUN_FORCE_REGEN_EFFECT_DATA];
         if (!bForce && !m_EffectDataPool.UpdateSetting(setting, *task.processor, run.source)) continue;
-        const StepTime time(PERFORMANCE_EFFECT_DATA, "(GE) ", task.ID());
+        const StepTime time(PERFORMANCE_EFFECT_DATA, IsTwin(task) ? "(GE)(OCL) " : "(GE) ", task.ID());
         const HRESULT hr = m_EffectDataPool.Generate(task.setting, *task.processor, run.source);
         if (hr == E_OUTOFMEMORY || hr == E_POINTER) return hr;
         if (FAILED(hr) && hr != E_NOTIMPL && !FAILED(hrMissing)) hrMissing = hr;
@@ -205,7 +233,10 @@ HRESULT Renderer::m_fnProcessBlock(const Run& run, const COutputBufferSetting& o
         if (run.request.bHostList) m_DataCacheManager.KeepOnly(plan.blockTasks);
         if (run.request.bCaches) m_DataCacheManager.BeginRun(plan.blockTasks);
         const BlockRun blocks(plan, run.source, run.runner, m_ImageCacheManager, output);
-        return blocks.Run(!m_nPropertyValues[RUN_SBMT]);
+        const HRESULT hr = blocks.Run(!m_nPropertyValues[RUN_SBMT]);
+        CMemoryPool* const pOpenCL = run.source.render.pOpenCL;
+        if (FAILED(hr) || !pOpenCL) return hr;
+        return OclGuarded("CMemoryPool::ReleaseAll", [&] { pOpenCL->ReleaseAll(); });
     });
 }
 

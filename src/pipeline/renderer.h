@@ -60,7 +60,7 @@ private:
     struct Run;
 
     HRESULT RunPlan(const Run& run);
-    void UpdateConditions();
+    void UpdateConditions(const RenderContext& render);
     HRESULT m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing);
     bool KeepsPicture(const Run& run) const;
     HRESULT MakePicture(const Run& run, HRESULT& hrMissing);

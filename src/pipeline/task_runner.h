@@ -8,10 +8,15 @@
 
 namespace pixora {
 
-// Runs planned tasks on buffers. Blocks use it side by side.
+// The task runs on the OpenCL device of the render.
+bool IsTwin(const PlannedTask& task);
+
+// Runs planned tasks on buffers. Blocks use it side by side. A buffer that a twin has taken to the device
+// stays there until somebody else looks at it.
 class TaskRunner {
 public:
-    explicit TaskRunner(const CEffectDataContainer& pool) : m_pool(pool) {}
+    // `bOpenCL` is the host's switch, which the performance records tell.
+    TaskRunner(const CEffectDataContainer& pool, bool bOpenCL) : m_pool(pool), m_bOpenCL(bOpenCL) {}
 
     // A task on the whole input; one in place takes the same buffer twice. E_FAIL once the render is
     // cancelled.
@@ -27,6 +32,7 @@ public:
 
 private:
     const CEffectDataContainer& m_pool;
+    const bool m_bOpenCL;
 };
 
 }  // namespace pixora

@@ -10,6 +10,8 @@
 
 namespace pixora {
 
+class CMemoryPool;
+
 // The most blocks that a render has.
 inline constexpr int32_t kMaxBlocks = 8;
 
@@ -22,6 +24,7 @@ struct RenderContext {
     bool bCaches = false;    // it may change what is kept for the next render
     bool bVideoMode = false;
     const std::atomic<bool>* pCancelled = nullptr;
+    CMemoryPool* pOpenCL = nullptr;  // its device and the memory shared with that; null: no twin runs
 
     bool IsCancelled() const { return pCancelled && *pCancelled; }
 };

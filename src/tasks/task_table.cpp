@@ -8,13 +8,14 @@
 
 namespace pixora {
 
-const TaskRow* TaskTable::Find(TaskID task, int32_t version, bool openCL) const {
+const TaskRow* TaskTable::Find(TaskID task, int32_t version, TwinRows twins) const {
     const int32_t highest = std::clamp<int32_t>(version, EFFECT_VERSION_3, EFFECT_VERSION_8);
     const TaskRow* best = nullptr;
     for (const TaskRows& rows : m_rows) {
         for (const TaskRow& row : rows) {
             if (row.eTaskID != task || row.nVersion > highest) continue;
-            if (row.device == TaskDevice::OpenCL && !openCL) continue;
+            const TwinRows needed = row.bIntelOnly ? TwinRows::All : TwinRows::Portable;
+            if (row.device == TaskDevice::OpenCL && twins < needed) continue;
             const auto rank = [](const TaskRow& r) { return std::pair(r.nVersion, r.device); };
             if (!best || rank(row) > rank(*best)) best = &row;
         }
@@ -25,7 +26,7 @@ const TaskRow* TaskTable::Find(TaskID task, int32_t version, bool openCL) const 
 void TaskTable::DropUnlinked(TaskList& infoTasks, const TaskList& tasks) const {
     std::erase_if(infoTasks, [&](const auto& info) {
         return std::ranges::none_of(tasks, [&](const auto& task) {
-            const TaskRow* row = Find(task->eTaskID, task->eEffectVersion, false);
+            const TaskRow* row = Find(task->eTaskID, task->eEffectVersion);
             return row && row->eLinkedTask == info->eTaskID;
         });
     });
@@ -51,7 +52,7 @@ void CEffectHandler::m_fnReleaseAllEffects() {
 }
 
 const CBaseTaskProcessor* CTaskProcessorFactory::GetTaskProcesor(const CBaseTaskInfo& task) {
-    const TaskRow* row = m_table.Find(task.eTaskID, task.eEffectVersion, m_bOpenCL);
+    const TaskRow* row = m_table.Find(task.eTaskID, task.eEffectVersion, m_twins);
     if (!row) return nullptr;
     if (const auto found = m_processors.find(row); found != m_processors.end()) return found->second.get();
     auto processor = row->makeTask();

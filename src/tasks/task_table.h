@@ -17,6 +17,9 @@ class CBaseDataCache;
 
 enum class TaskDevice { Cpu, OpenCL };
 
+// Which OpenCL rows the device of a render can take.
+enum class TwinRows { None, Portable, All };
+
 // One way to run a task. The rows of an effect stand in its own file.
 struct TaskRow {
     using MakeCache = std::shared_ptr<CBaseDataCache> (*)();
@@ -54,14 +57,19 @@ constexpr TaskRow MakeTaskRow(TaskID task, int32_t version, TaskDevice device = 
     return row;
 }
 
+constexpr TaskRow IntelOnly(TaskRow row) {
+    row.bIntelOnly = true;
+    return row;
+}
+
 // All tasks that the engine can run.
 class TaskTable {
 public:
     explicit TaskTable(std::vector<TaskRows> rows) : m_rows(std::move(rows)) {}
 
-    // The row with the highest version that is not above the task's; with OpenCL on, its OpenCL row first.
+    // The row with the highest version that is not above the task's; its twin first, if that can be taken.
     // Versions count as 3 to 8. Null: the task is skipped.
-    const TaskRow* Find(TaskID task, int32_t version, bool openCL) const;
+    const TaskRow* Find(TaskID task, int32_t version, TwinRows twins = TwinRows::None) const;
 
     // Takes out the information tasks on which none of the tasks builds.
     void DropUnlinked(TaskList& infoTasks, const TaskList& tasks) const;
@@ -91,7 +99,8 @@ public:
         : m_table(table), m_engines(engines), m_services(services) {}
 
     const TaskTable& Table() const { return m_table; }
-    void UseOpenCL(bool on) { m_bOpenCL = on; }
+    // Answers what was used before.
+    TwinRows UseTwins(TwinRows twins) { return std::exchange(m_twins, twins); }
 
     // Null for a task that nothing can run.
     const CBaseTaskProcessor* GetTaskProcesor(const CBaseTaskInfo& task);
@@ -102,7 +111,7 @@ private:
     const TaskTable& m_table;
     CEffectHandler& m_engines;
     ImageServices& m_services;
-    bool m_bOpenCL = false;
+    TwinRows m_twins = TwinRows::None;
     std::map<const TaskRow*, std::unique_ptr<CBaseTaskProcessor>> m_processors;
 };
 

@@ -7,10 +7,23 @@
 
 namespace pixora::testing {
 
+// A setting with all its parameters, in their order.
+template <class Setting>
+std::shared_ptr<CBaseTaskInfo> TaskWith(TaskID id, int32_t version, auto... values) {
+    const auto setting = std::make_shared<Setting>();
+    Setting::Parameters(*setting) = std::tuple(values...);
+    setting->eTaskID = id;
+    setting->eEffectVersion = version;
+    return setting;
+}
+
 // Runs the tasks of an effect as a render would, on a buffer that is the only block.
 class TaskRig {
 public:
     explicit TaskRig(TaskRows rows) : m_table({rows}) {}
+    explicit TaskRig(const TaskTable& table, TwinRows twins = TwinRows::None) : m_table(table) {
+        m_factory.UseTwins(twins);
+    }
 
     Kept picture;
     ImageServices services{picture};

@@ -1,6 +1,7 @@
 #include "effects/tone/tone.h"
 
 #include "effects/tone/tone_adjusters.h"
+#include "effects/tone/tone_task.h"
 #include "runtime/check.h"
 #include "runtime/configuration.h"
 
@@ -62,16 +63,6 @@ HRESULT CToneControl8::GenerateEffectData(const CToneSetting& setting, CToneData
 }
 
 // ---- Tasks ----
-
-namespace {
-
-struct CSetTone final : EffectTask<CToneControl, CToneSetting, CToneData> {
-    HRESULT Process(const Call& call) const override {
-        return engine().SetTone(call.in, call.out, *call.data);
-    }
-};
-
-}  // namespace
 
 TaskRows ToneTasks() {
     static constexpr TaskRow kRows[] = {

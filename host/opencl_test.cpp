@@ -1,0 +1,207 @@
+// Whole renders in which processor and OpenCL device take turns.
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "example_testing.h"
+#include "opencl/opencl_testing.h"
+#include "runtime/performance_center.h"
+
+namespace pixora::host {
+namespace {
+
+using namespace testing;
+using Counts = OclLayer::Counts;
+
+const Variant &kCpu = Variants()[0], &kDevice = Variants()[1];
+constexpr char kMapping[] = "DoMappingAvoidHueShiftEX_Fast";
+
+void Tone(Editor& e) {
+    e.task.toneSetting = {
+        .nWhitePoint = 20, .nBlackPoint = -10, .nBrightness = e.Slider(15), .nContrast = 25};
+    e.Push(TASK_TONE);
+}
+
+// No twin knows this white balance, or the curve.
+void ToneBetweenOthers(Editor& e) {
+    Tone(e);
+    e.task.toneCurveRGBSetting = {.nLights = e.Slider(30)};
+    e.Push(TASK_TONE_CURVE_RGB);
+    e.task.sharpnessSetting = {.nAmount = 60, .fRadius = 2, .fInfoRadius = 4};
+    e.Push(TASK_SHARPNESS);
+    e.task.eEffectVersion = EFFECT_VERSION_3;
+    e.task.whiteBalanceSetting.nWhitePointTemperature = 5000;
+    e.task.whiteBalanceSetting.nTemperature = 4000;
+    e.Push(TASK_WHITE_BALANCE);
+}
+
+void Crop(Editor& e) {
+    e.task.cropRotateSetting = {{.fAngle = -5, .nLeft = 30, .nTop = 10, .nWidth = 120, .nHeight = 140}};
+    e.Push(TASK_CROP_ROTATE);
+}
+
+class OpenCLRender : public ::testing::Test {
+protected:
+    HostPicture Render(const Variant& variant, Editor::Tool tool, const Use& use = {}) const {
+        Desk desk(m_pictures, variant);
+        desk[kFull].Apply(tool, use);
+        return desk.Render(kFull);
+    }
+
+    const SwitchesRestored m_restored;
+    const Pictures m_pictures{kPortrait};
+};
+
+TEST_F(OpenCLRender, TakesTurnsWithTheProcessor) {
+    const OclSession session({.nVendorID = 0x10DE});
+    for (const Way& way : {Way{}, Way{.blocks = 3, .imageCache = true, .sharedMemory = true},
+                           Way{.workers = 3, .blocks = 3, .sideBySide = true, .imageCache = true}}) {
+        SCOPED_TRACE(way);
+        Desk cpu(m_pictures, kCpu), device(m_pictures, kDevice);
+        device.Choose(way);
+        const auto expectSameAfter = [&](Editor::Tool tool, const Use& use, int nLaunches) {
+            for (Desk* desk : {&cpu, &device}) (*desk)[kFull].Apply(tool, use);
+            Layer().Reset();
+            EXPECT_TRUE(Same(cpu.Render(kFull), device.Render(kFull, {}, true)));
+            EXPECT_EQ(Layer().Launches()[kMapping], nLaunches);
+            for (const int bits : {8, 16})
+                EXPECT_TRUE(cpu[kFull].Render(bits).pixels == device[kFull].Render(bits).pixels);
+        };
+        expectSameAfter(ToneBetweenOthers, {}, way.blocks);
+        for (const double amount : {0.8, 0.6, 0.4})
+            expectSameAfter(Tone, {.amount = amount}, way.blocks);  // from a snapshot
+        expectSameAfter(Crop, {}, way.blocks == 1 ? 1 : 2);
+    }
+}
+
+TEST_F(OpenCLRender, LeavesToTheProcessorWhatNoTwinKnows) {
+    const OclSession session;
+    EXPECT_TRUE(Same(Render(kCpu, Tone, {5}), Render(kDevice, Tone, {5})));
+    s_lEnableProPhotoRGB = 0;
+    EXPECT_TRUE(Same(Render(kCpu, Tone), Render(kDevice, Tone)));
+    s_lEnableProPhotoRGB = 1;
+    EXPECT_EQ(Layer().Launches(), Counts());
+}
+
+TEST_F(OpenCLRender, NeedsNoDeviceAndNoLibrary) {
+    InOwnProcess({}, [&] {
+        const Variant switchedOn{"", [](IPixora2& engine) { SetProperty(engine, PROPERTY_OPENCL, 1); }};
+        EXPECT_TRUE(Same(Render(kCpu, Tone), Render(switchedOn, Tone)));
+        EXPECT_EQ(dlopen("libOpenCL.so.1", RTLD_NOW | RTLD_NOLOAD), nullptr);
+    });
+}
+
+TEST_F(OpenCLRender, TakesAnyLevel) {
+    const OclSession session;
+    for (const int32_t nLevel : {-1, 99}) {
+        Desk desk(m_pictures, kDevice);
+        SetProperty(desk.Engine(), PROPERTY_OPENCL_LEVEL, nLevel);
+        desk[kFull].Apply(Tone);
+        Layer().Reset();
+        EXPECT_TRUE(Same(Render(kCpu, Tone), desk.Render(kFull)));
+        EXPECT_EQ(Layer().Calls()["clSVMAlloc"], nLevel == 99);
+    }
+}
+
+TEST_F(OpenCLRender, RunsNoKernelOnAMappedBuffer) {
+    OnOclgrind([&](const OclSession&) {
+        Desk cpu(m_pictures, kCpu), device(m_pictures, kDevice);
+        device.Choose({.blocks = 9, .sharedMemory = true});
+        for (Desk* desk : {&cpu, &device}) (*desk)[kFull].Apply(ToneBetweenOthers);
+        const MVRECT part{10, 20, 77, 95};
+        EXPECT_TRUE(Same(cpu.Render(kFull, part), device.Render(kFull, part)));
+        EXPECT_GT(Layer().Launches()[kMapping], 1);
+    });
+}
+
+TEST_F(OpenCLRender, NamesItsRecords) {
+    const OclSession session({.nVendorID = 0x10DE});
+    Desk desk(m_pictures, kDevice);
+    SetProperty(desk.Engine(), PROPERTY_PERFORMANCE, 1);
+    desk[kFull].Apply(ToneBetweenOthers);
+    desk.Render(kFull);
+    SetProperty(desk.Engine(), PROPERTY_PERFORMANCE, 0);
+
+    std::vector<PerformanceRecord> records;
+    g_PerformanceCenter.GetRecordCount(desk[kFull].ImageID(), kFull);
+    g_PerformanceCenter.GetRecords(desk[kFull].ImageID(), kFull, records);
+    std::set<std::string> names;
+    for (const PerformanceRecord& record : records) names.insert(record.name);
+    EXPECT_THAT(names, ::testing::IsSupersetOf({"(OCL) Run All Task", "(OCL) Total", "(OCL)Create Buffer",
+                                                "(GE)(OCL) Tone", "(OCL) Tone", "(OCL) Get output buffer",
+                                                "(GE) WhiteBalance", "Sharpness"}));
+}
+
+// Every call that a fresh engine makes for a picture fails once.
+void ExpectEachFailureToBeTold(const Pictures& pictures, Editor::Tool tool, const Way& way) {
+    SCOPED_TRACE(way);
+    const auto prepare = [&](Desk& desk) {
+        desk.Choose(way);
+        desk[kHalf].Apply(tool);
+        desk[kHalf].Start();
+    };
+    Desk first(pictures, kDevice);
+    prepare(first);
+    Layer().Reset();
+    const HostPicture expected = first.Render(kHalf);
+    Counts calls = Layer().Calls();
+    const int nLiving = Layer().LivingObjects();
+    const size_t nPages = platform::PagesInUse();
+    EXPECT_GT(calls[way.sharedMemory ? "clEnqueueSVMUnmap" : "clEnqueueUnmapMemObject"], 0);
+
+    for (const char* const entry :
+         {"clCreateBuffer", "clSVMAlloc", "clSetKernelArg", "clSetKernelArgSVMPointer",
+          "clEnqueueNDRangeKernel", "clWaitForEvents", "clEnqueueMapBuffer", "clEnqueueSVMMap",
+          "clEnqueueUnmapMemObject", "clEnqueueSVMUnmap"}) {
+        for (int i = 0; i < calls[entry]; ++i) {
+            SCOPED_TRACE(entry + (" after " + std::to_string(i)));
+            Desk desk(pictures, kDevice);
+            prepare(desk);
+            Layer().FailAfter(entry, i);
+            ::testing::internal::CaptureStderr();
+            EXPECT_EQ(desk.Run(kHalf, desk.Output(kHalf)), PIXORA_E_OPENCL);
+            ::testing::internal::GetCapturedStderr();
+            EXPECT_EQ(Layer().LivingObjects(), nLiving);
+            ASSERT_TRUE(Same(expected, desk.Render(kHalf)));
+        }
+    }
+    EXPECT_EQ(platform::PagesInUse(), nPages);
+}
+
+TEST_F(OpenCLRender, TellsEachFailureAndRecovers) {
+    const OclSession session;
+    for (const bool bShared : {false, true}) {
+        ExpectEachFailureToBeTold(
+            m_pictures, Tone, {.blocks = 2, .imageCache = true, .dataCache = true, .sharedMemory = bShared});
+    }
+}
+
+TEST_F(OpenCLRender, GoesOnWhileOtherEnginesComeAndGo) {
+    Layer().Reset();
+    const HostPicture expected = Render(kCpu, Tone);
+    {
+        Desk desks[] = {{m_pictures, kDevice}, {m_pictures, kDevice}};
+        std::atomic<int> nRendering = 2;
+        const auto render = [&](Desk& desk) {
+            desk[kFull].Apply(Tone);
+            for (int i = 0; i < 40; ++i) EXPECT_TRUE(Same(expected, desk.Render(kFull)));
+            --nRendering;
+        };
+        const std::jthread one(render, std::ref(desks[0])), other(render, std::ref(desks[1]));
+        for (uint32_t i = 0; nRendering > 0; ++i) {
+            const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
+            UseDevice(*engine, i);
+            SetProperty(*engine, PROPERTY_OPENCL_LEVEL, i / 2 % 2 * 3);
+        }
+    }
+    EXPECT_EQ(Layer().Launches()[kMapping], 80);
+    EXPECT_EQ(Layer().LivingObjects(), 0);
+    EXPECT_FALSE(GetOclTarget());
+    EXPECT_TRUE(Same(expected, Render(kDevice, Tone)));
+    EXPECT_EQ(Layer().Launches()[kMapping], 81);
+    g_nOCLDevVersion = 0;
+}
+
+}  // namespace
+}  // namespace pixora::host

@@ -1,0 +1,10 @@
+// The rows of the effects that run on an OpenCL device too. Each stands in NAME_opencl.cpp beside its effect.
+#pragma once
+
+#include "tasks/task_table.h"
+
+namespace pixora {
+
+TaskRows ToneTwins();
+
+}  // namespace pixora
