@@ -100,6 +100,7 @@ void AddTwin(const char* name, const std::shared_ptr<CBaseTaskInfo>& task, int32
         ->ArgName("level")
         ->Arg(0)
         ->Arg(3)
+        ->MeasureProcessCPUTime()
         ->UseManualTime()
         ->Iterations(width > 1 ? 6 : 1000)
         ->Unit(benchmark::kMillisecond);
