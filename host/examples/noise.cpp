@@ -26,8 +26,18 @@ void Noise(Editor& e) {
     e.Push(TASK_NOISE);
 }
 
+// The face loses its grain, and the left of the picture its blotches.
+void NoiseMask(Editor& e) {
+    const MaskRef face = e.Send(MASK_TYPE_ELLIPSE, EllipseInfo{0, e.X(.44), e.Y(.23), e.X(.16), e.Y(.2), 40});
+    const MaskRef left = e.Send(MASK_TYPE_GRADIENT, GradientInfo{0, e.X(.45), e.Y(.5), float(e.X(.1))});
+    AddMask(e.task.noiseMaskSetting, face, {.nLAmount = e.Slider(44), .nLDetail = e.Slider(15)});
+    AddMask(e.task.noiseMaskSetting, left, {.nCAmount = e.Slider(28), .nCDetail = e.Slider(10)});
+    e.Push(TASK_NOISE_MASK);
+}
+
 const Examples kExamples{
     {.name = "noise", .tool = Noise, .sample = kNoisyPortrait, .looks = {3}},
+    {.name = "noise_mask", .tool = NoiseMask, .sample = kNoisyPortrait, .looks = {3}},
 };
 
 }  // namespace

@@ -50,6 +50,17 @@ void PushNoise(Editor& e, const NoiseSetting& setting, int32_t nVersion = EFFECT
     e.Push(TASK_NOISE);
 }
 
+// Each setting under a mask of its own that has this value everywhere.
+void PushMaskedNoise(Editor& e, const std::vector<NoiseSetting>& settings,
+                     int32_t nVersion = EFFECT_VERSION_8, uint8_t nValue = 255) {
+    e.task.eEffectVersion = nVersion;
+    e.task.noiseMaskSetting = {};
+    for (const NoiseSetting& setting : settings)
+        AddMask(e.task.noiseMaskSetting,
+                e.SendRaw(std::vector(e.Pixels().nWidth * e.Pixels().nHeight, nValue)), setting);
+    e.Push(TASK_NOISE_MASK);
+}
+
 HRESULT FailedRender(Desk& desk) {
     const HostPicture output = desk.Output(kFull);
     desk[kFull].Start();
@@ -198,11 +209,71 @@ TEST_F(NoiseRender, FailuresHaveTheirCodeAndWriteNothing) {
         cases.push_back({good, Probe::kFailure, szCall});
 
     for (const Case& bad : cases) {
+        for (const bool bMasked : {false, true}) {
+            const CompanionFolder folder;
+            folder.AddProbe("Draxil" + std::to_string(bad.nVersion) + ".so").Fail(bad.szFailing);
+            Desk desk(m_pictures, m_plain);
+            if (bMasked) PushMaskedNoise(desk[kFull], {bad.setting, good}, bad.nVersion);
+            if (!bMasked) PushNoise(desk[kFull], bad.setting, bad.nVersion);
+            EXPECT_EQ(FailedRender(desk), bad.hr) << &bad - cases.data() << bad.szFailing << bMasked;
+        }
+    }
+}
+
+TEST_F(NoiseRender, MasksNeedTheModuleOnlyForAnAmount) {
+    const CompanionFolder folder;
+    Desk desk(m_pictures, m_plain);
+    PushMaskedNoise(desk[kFull], {{.nLDetail = 50}});
+    desk.Render(kFull);
+    PushMaskedNoise(desk[kFull], {{}, {.nCAmount = 20}});
+    EXPECT_EQ(FailedRender(desk), E_FAIL);
+    folder.Add("Draxil5.so");
+    desk.Render(kFull);
+}
+
+TEST_F(NoiseRender, AFullMaskEqualsTheGlobalTaskAndAnEmptyOneTheInput) {
+    const NoiseSetting setting{.nLAmount = 40, .nLThird = 30, .nCAmount = 30};
+    for (const Size size : {kFull, kHalf}) {
+        Desk global(m_pictures, m_plain), masked(m_pictures, m_plain);
+        PushMaskedNoise(masked[size], {setting}, EFFECT_VERSION_8, 0);
+        EXPECT_TRUE(Same(masked.Render(size), global.Render(size)));
+        PushMaskedNoise(masked[size], {setting});
+        PushNoise(global[size], setting);
+        EXPECT_TRUE(Same(masked.Render(size), global.Render(size)));
+    }
+}
+
+// Colour noise at full strength carries farthest, and the second mask carries on what the first has brought.
+TEST_F(NoiseRender, OverlappingMasksHaveNoSeams) {
+    const Picture noisy = WithNoise(LoadSample(kLandscape, 300));
+    Desk desk(noisy, noisy, m_plain);
+    PushMaskedNoise(desk[kFull], {{.nCAmount = 100}, {.nCAmount = 100}});
+    desk.Choose({});
+    const HostPicture whole = desk.Render(kFull);
+    const MVRECT pixel{150, 100, 151, 101};
+    EXPECT_TRUE(Same(desk.Render(kFull, pixel), CutOut(whole, pixel)));
+    for (const bool bSideBySide : {false, true}) {
+        desk.Choose({.workers = 8, .blocks = 8, .sideBySide = bSideBySide});
+        EXPECT_TRUE(Same(desk.Render(kFull), whole));
+    }
+}
+
+TEST_F(NoiseRender, BlocksSideBySidePileUpNoObjects) {
+    for (const bool bVideoMode : {false, true}) {
         const CompanionFolder folder;
-        folder.AddProbe("Draxil" + std::to_string(bad.nVersion) + ".so").Fail(bad.szFailing);
-        Desk desk(m_pictures, m_plain);
-        PushNoise(desk[kFull], bad.setting, bad.nVersion);
-        EXPECT_EQ(FailedRender(desk), bad.hr) << &bad - cases.data() << bad.szFailing;
+        Probe& probe = folder.AddProbe(bVideoMode ? "Velmor5.so" : "Draxil5.so");
+        const int32_t nBefore = probe.nLiving;
+        {
+            Desk desk(m_pictures, m_plain);
+            SetProperty(desk.Engine(), PROPERTY_VIDEO_MODE, bVideoMode);
+            desk.Choose({.workers = 2, .blocks = 4, .sideBySide = true});
+            PushMaskedNoise(desk[kHalf], {{.nLAmount = 20}});
+            PushNoise(desk[kHalf], {.nLAmount = 20});  // brings the step that gives all objects back
+            for (int32_t i = 0; i < 100; ++i) desk.Render(kHalf);
+            // At worst each worker once made the objects of all blocks.
+            EXPECT_LE(probe.nLiving - nBefore, 1 + 4 * testing::UsableProcessors());
+        }
+        EXPECT_EQ(probe.nLiving, nBefore);
     }
 }
 

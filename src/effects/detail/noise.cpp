@@ -259,8 +259,7 @@ struct CSetNoiseMask final : WithDenoiser<MaskedEffectTask<CBaseEffect, CMaskNoi
     }
 
     HRESULT Process(const Call& call) const override {
-        const std::vector<MaskView> masks(call.taskData.masks.begin(), call.taskData.masks.end());
-        return denoiser().MaskNoiseRemove(call.out, call.source.nBlockIndex, masks,
+        return denoiser().MaskNoiseRemove(call.out, call.source.nBlockIndex, call.taskData.masks,
                                           call.setting.vecMaskSetting);
     }
 };

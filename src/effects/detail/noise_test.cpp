@@ -90,6 +90,26 @@ TEST(Noise, MasksBlendOneAfterTheOther) {
     }
 }
 
+TEST(Noise, ARegionOfAChunkedPictureOutlastsTheMasks) {
+    Pixels picture = Pixels(40, 30).FillWithNoise(), block = picture;
+    std::vector<uint8_t*> rows;
+    for (int32_t y = 0; y < 30; ++y) rows.push_back(RowsOf(picture).Row(y));
+    const auto denoised = [&](const HostRows& source) {
+        CMvNoiseRemove denoiser;
+        EXPECT_EQ(denoiser.PreProcessNoiseInfo(source, {8, 4, 38, 29}, Amounts(90, 90)), S_OK);
+        for (const int32_t nVersion : {3, 4}) {  // the second replaces the block's object
+            std::vector settings{Amounts(20, 0)};
+            settings[0].eEffectVersion = nVersion;
+            denoiser.MaskNoiseRemove(BufferOf(block.View()), 0, {{TestMask(40, 30).View()}}, settings);
+        }
+        Pixels result(20, 10);
+        PixelBuffer buffer = BufferOf(result.View());
+        EXPECT_EQ(denoiser.NoiseRemove(buffer, {10, 5, 30, 15}), S_OK);
+        return result;
+    };
+    EXPECT_TRUE(denoised(BufferDataChunk{{rows.data()}, RowsOf(picture)}) == denoised(RowsOf(picture)));
+}
+
 TEST(Noise, RefusesWhatLiesOutside) {
     Pixels picture = Pixels(30, 20).FillWithNoise(), result = Pixels(10, 10).FillWithNoise(2);
     const Pixels before = result;
