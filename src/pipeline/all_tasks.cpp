@@ -3,9 +3,12 @@
 #include "bridges/velmor_control.h"
 #include "effects/colour/black_white.h"
 #include "effects/colour/colour_replace.h"
+#include "effects/colour/colour_splash.h"
 #include "effects/colour/hsl.h"
+#include "effects/colour/hsl_mask.h"
 #include "effects/colour/hue_shift.h"
 #include "effects/colour/split_tone.h"
+#include "effects/colour/tint.h"
 #include "effects/colour/white_balance.h"
 #include "effects/detail/grain.h"
 #include "effects/detail/noise.h"
@@ -60,6 +63,19 @@ const TaskTable& AllTasks() {
         ColourReplaceTasks(),
         CameraCorrectionTasks(),
         WhiteBalanceTasks(),
+        kOutputTasks,         kCacheTasks,
+        BrushTasks(),         ShowMaskTasks(),
+        ExposureTasks(),      ToneTasks(),
+        SharpnessTasks(),     NoiseTasks(),
+        VelmorTasks(),        LevelTasks(),
+        ToneCurveTasks(),     CropRotateTasks(),
+        LensCorrectTasks(),   VignetteTasks(),
+        PostVignetteTasks(),  GrainTasks(),
+        HslTasks(),           BlackWhiteTasks(),
+        SplitToneTasks(),     HueShiftTasks(),
+        ColourReplaceTasks(), CameraCorrectionTasks(),
+        HslMaskTasks(),       TintTasks(),
+        ColourSplashTasks(),  WhiteBalanceTasks(),
         SaturationTasks(),
     });
     return table;

@@ -4,7 +4,7 @@
 
 #include "pixel/hsv_run.h"
 #include "runtime/check.h"
-#include "tasks/effect_task.h"
+#include "tasks/masked_task.h"
 
 namespace pixora {
 namespace {
@@ -64,10 +64,20 @@ struct CSetBlackWhite final : EffectTask<CBWControl, CBWSetting, CBWData> {
     }
 };
 
+struct CSetBlackWhiteMask final : MaskedEffectTask<CBWControl, CMaskBWSetting, CBWData> {
+    HRESULT Process(const Call& call) const override {
+        if (call.taskData.masks.empty()) return E_INVALIDARG;
+        return engine().ApplyBWMapping(call.in, call.out, *call.data, call.taskData.masks.front());
+    }
+};
+
 }  // namespace
 
 TaskRows BlackWhiteTasks() {
-    static constexpr TaskRow kRows[] = {MakeTaskRow<CSetBlackWhite>(TASK_BLACK_WHITE, EFFECT_VERSION_3)};
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetBlackWhite>(TASK_BLACK_WHITE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetBlackWhiteMask>(TASK_BLACK_WHITE_MASK, EFFECT_VERSION_3),
+    };
     return kRows;
 }
 

@@ -9,7 +9,7 @@
 #include "effects/colour/picked_colour.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
-#include "tasks/effect_task.h"
+#include "tasks/masked_task.h"
 
 namespace pixora {
 namespace {
@@ -78,10 +78,23 @@ struct CSetColorReplace final : EffectTask<CColorReplace, CColorReplaceSetting> 
     }
 };
 
+struct CSetColorReplaceMask final : MaskedEffectTask<CColorReplace, CMaskColorRepSettingArray> {
+    bool HasNoEffect(const CMaskColorRepSettingArray& setting) const override {
+        return engine().IsNoEffect(setting.vecMaskSetting);
+    }
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyMaskColorReplace(call.in, call.out, call.taskData.masks,
+                                              call.setting.vecMaskSetting);
+    }
+};
+
 }  // namespace
 
 TaskRows ColourReplaceTasks() {
-    static constexpr TaskRow kRows[] = {MakeTaskRow<CSetColorReplace>(TASK_COLOR_REPLACE, EFFECT_VERSION_3)};
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetColorReplace>(TASK_COLOR_REPLACE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetColorReplaceMask>(TASK_COLOR_REPLACE_MASK, EFFECT_VERSION_3),
+    };
     return kRows;
 }
 

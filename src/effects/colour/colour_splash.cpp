@@ -2,11 +2,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <vector>
 
+#include "cache/data_cache.h"
 #include "effects/colour/picked_colour.h"
+#include "masks/brush_strokes.h"
 #include "pixel/hsv_run.h"
 #include "runtime/check.h"
+#include "tasks/information_task.h"
+#include "tasks/masked_task.h"
 
 namespace pixora {
 namespace {
@@ -68,6 +73,121 @@ HRESULT CColorsplashControl::ApplyColorsplashMapping(const PixelBuffer& in, cons
     if (pSelection) CHECK_HR(CheckMask(*pSelection, in));
     return ChangeRuns<INSTRUCTION_SETS(SplashColours)>(
         in, out, Splash{SamplesOf(dropperMask), place, values.fHueShift, pSelection});
+}
+
+namespace {
+
+struct DropperMask {
+    HRESULT Create(int32_t nWidth, int32_t nHeight) {
+        const size_t bytes = static_cast<size_t>(nWidth) * nHeight;
+        if (!pages || nWidth != mask.nWidth || nHeight != mask.nHeight) pages = platform::Pages(bytes);
+        CHECK_ALLOC(pages);
+        mask = {{pages.Data<uint8_t>()}, {nWidth, nHeight, nWidth, 8, kGrey, PF_GRAY8}};
+        return S_OK;
+    }
+
+    BufferData mask;  // looks at `pages`
+    platform::Pages pages;
+};
+
+// Which pixels of the information image turn grey.
+struct CColorsplashInfoData final : CBaseEffectData, DropperMask {};
+
+// The same before the strokes, so that a dab looks for no colours.
+struct ColorSplashInfoTaskCache final : OwnSettingTaskCache, DropperMask {
+    static constexpr TaskID kTaskID = TASK_COLOR_SPLASH_INFO;
+    static constexpr const char* kContent = "dropper mask";
+
+    HRESULT CreateCache(int32_t nWidth, int32_t nHeight) { return Create(nWidth, nHeight); }
+};
+
+class CSetColorsplashInfo final
+    : public InformationTask<CColorsplashControl, CColorsplashInfoSetting, CColorsplashInfoData> {
+public:
+    using Cache = CKeyedDataCache<ColorSplashInfoTaskCache>;
+
+    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
+        return BrushOf(Cast(a)) == BrushOf(Cast(b)) && a.IsEqual(&b);
+    }
+
+private:
+    // A mask of any other kind has no strokes, and so means nothing here.
+    static std::optional<int32_t> BrushOf(const CColorsplashInfoSetting& setting) {
+        const MaskRef mask = setting.Mask(0);
+        return mask.nMaskType == MASK_TYPE_BRUSH ? std::optional(mask.nMaskID) : std::nullopt;
+    }
+    const CBrushInfoContainer& brushes() const { return services().buffer.Get<CBrushInfoContainer>(); }
+
+    bool HasNoEffect(const CColorsplashInfoSetting& setting) const override { return !setting.bEnable; }
+
+    Revision KeptRevision(const SourceInfo&, const CColorsplashInfoSetting& setting) const override {
+        const std::optional<int32_t> brush = BrushOf(setting);
+        return brush ? brushes().GetBrushInfo(*brush).revision : 0;
+    }
+
+    HRESULT Measure(const Call& call, CColorsplashInfoData& record) const override {
+        const MVRECT& rect = call.source.rectInput;
+        CachedData<ColorSplashInfoTaskCache> dropper;
+        CHECK_HR(dropper.Prepare(services(), 0, rect, [&](ColorSplashInfoTaskCache& entry) {
+            return engine().GenerateDropperMask(call.in, entry.mask, call.setting);
+        }));
+        CHECK_HR(record.Create(rect.Width(), rect.Height()));
+        std::copy_n(dropper->mask.pBuffer, static_cast<size_t>(rect.Width()) * rect.Height(),
+                    record.mask.pBuffer);
+        const std::optional<int32_t> brush = BrushOf(call.setting);
+        return brush ? brushes().DrawBrushMask(*brush, call.in, rect, record.mask) : S_OK;
+    }
+};
+
+class CSetMaskColorsplashInfo final
+    : public InformationTask<CColorsplashControl, CMaskColorsplashInfoSetting, CColorsplashInfoData> {
+    bool HasNoEffect(const CMaskColorsplashInfoSetting& setting) const override { return !setting.bEnable; }
+
+    HRESULT Measure(const Call& call, CColorsplashInfoData& record) const override {
+        CHECK_HR(record.Create(call.in.nWidth, call.in.nHeight));
+        return engine().GenerateDropperMask(call.in, record.mask, call.setting);
+    }
+};
+
+SplashPlace PlaceOf(const SourceInfo& source) {
+    return {source.source.nWidth, source.rectInput.left, source.rectInput.top};
+}
+
+class CSetColorsplash final : public EffectTask<CColorsplashControl, CColorsplashSetting> {
+    bool HasNoEffect(const CColorsplashSetting& setting) const override { return !setting.bEnable; }
+
+    HRESULT Process(const Call& call) const override {
+        const auto* pColorsplashInfoData = Information<CColorsplashInfoData>(call.setting);
+        CHECK_PTR(pColorsplashInfoData);
+        return engine().ApplyColorsplashMapping(call.in, call.out, pColorsplashInfoData->mask, call.setting,
+                                                PlaceOf(call.source));
+    }
+};
+
+class CSetMaskColorsplash final : public MaskedEffectTask<CColorsplashControl, CMaskColorsplashSetting> {
+    bool HasNoEffect(const CMaskColorsplashSetting& setting) const override { return !setting.bEnable; }
+
+    HRESULT Process(const Call& call) const override {
+        const auto* pColorsplashInfoData = Information<CColorsplashInfoData>(call.setting);
+        CHECK_PTR(pColorsplashInfoData);
+        if (call.taskData.masks.empty()) return E_INVALIDARG;
+        return engine().ApplyColorsplashMapping(call.in, call.out, pColorsplashInfoData->mask, call.setting,
+                                                PlaceOf(call.source), &call.taskData.masks.front());
+    }
+};
+
+}  // namespace
+
+TaskRows ColourSplashTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetColorsplashInfo>(TASK_COLOR_SPLASH_INFO, EFFECT_VERSION_8),
+        MakeTaskRow<CSetMaskColorsplashInfo>(TASK_COLOR_SPLASH_MASK_INFO, EFFECT_VERSION_8),
+        MakeTaskRow<CSetColorsplash>(TASK_COLOR_SPLASH, EFFECT_VERSION_8, TaskDevice::Cpu,
+                                     TASK_COLOR_SPLASH_INFO),
+        MakeTaskRow<CSetMaskColorsplash>(TASK_COLOR_SPLASH_MASK, EFFECT_VERSION_8, TaskDevice::Cpu,
+                                         TASK_COLOR_SPLASH_MASK_INFO),
+    };
+    return kRows;
 }
 
 }  // namespace pixora

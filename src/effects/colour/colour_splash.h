@@ -1,9 +1,9 @@
 #pragma once
 
 #include "pixel/pixel_buffer.h"
-#include "tasks/effect.h"
 #include "tasks/mask_view.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -80,5 +80,7 @@ public:
                                     const BufferData& dropperMask, const SplashValues& values,
                                     const SplashPlace& place, const MaskView* pSelection = nullptr) const;
 };
+
+TaskRows ColourSplashTasks();
 
 }  // namespace pixora

@@ -6,6 +6,7 @@
 
 #include "effects/colour/masked_runs.h"
 #include "runtime/check.h"
+#include "tasks/masked_task.h"
 
 namespace pixora {
 namespace {
@@ -114,6 +115,25 @@ HRESULT CMaskHSVColorControl::ApplyMaskHSVMapping(const PixelBuffer& in, const P
              (entry.nMasterSaturation * kFullWeight + 50) / 100, data.hueTables[i].get()});
     }
     return ChangeRuns<INSTRUCTION_SETS(MapHslInMasks)>(in, out, mapping);
+}
+
+namespace {
+
+struct CSetHSLColorMask final : MaskedEffectTask<CMaskHSVColorControl, CHSVMaskSetting, CHSVMaskData> {
+    bool HasNoEffect(const CHSVMaskSetting& setting) const override {
+        return engine().IsNoEffectHSVArray(setting.vecMaskSetting);
+    }
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyMaskHSVMapping(call.in, call.out, call.taskData.masks,
+                                            call.setting.vecMaskSetting, *call.data);
+    }
+};
+
+}  // namespace
+
+TaskRows HslMaskTasks() {
+    static constexpr TaskRow kRows[] = {MakeTaskRow<CSetHSLColorMask>(TASK_HSL_COLOR_MASK, EFFECT_VERSION_3)};
+    return kRows;
 }
 
 }  // namespace pixora

@@ -7,6 +7,7 @@
 #include "effects/colour/hsl.h"
 #include "tasks/mask_view.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -41,5 +42,7 @@ public:
                                 std::span<const MaskView> masks, std::span<const CHSVSetting> entries,
                                 const CHSVMaskData& data) const;
 };
+
+TaskRows HslMaskTasks();
 
 }  // namespace pixora

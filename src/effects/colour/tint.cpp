@@ -6,6 +6,7 @@
 #include "pixel/working_space.h"
 #include "runtime/check.h"
 #include "strategies/adjuster.h"
+#include "tasks/masked_task.h"
 
 #define PIXORA_INL "effects/colour/grey.inl"
 #include "runtime/instruction_sets.inl"
@@ -94,6 +95,36 @@ HRESULT CBWTintControl::ApplyBWTint(const PixelBuffer& in, const PixelBuffer& ou
     CHECK_HR(Needs16Bits(in));
     CHECK_HR(CheckMasks(masks, data.tables.size(), in));
     return ChangeRuns<INSTRUCTION_SETS(TintInMasks)>(in, out, masks, data);
+}
+
+namespace {
+
+struct CSetBWTint final : MaskedEffectTask<CBWTintControl, CTintSetting, CTintData> {
+    bool HasNoEffect(const CTintSetting& setting) const override {
+        return engine().IsNoEffectMaskTint(setting);
+    }
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyBWTint(call.in, call.out, call.taskData.masks, *call.data);
+    }
+};
+
+struct CSetBWTintMask final : MaskedEffectTask<CBWTintControl, CBWTintMaskSettingArray, CTintData> {
+    bool HasNoEffect(const CBWTintMaskSettingArray& setting) const override {
+        return engine().IsNoEffectTintArray(setting.vecMaskSetting);
+    }
+    HRESULT Process(const Call& call) const override {
+        return engine().ApplyBWTint(call.in, call.out, call.taskData.masks, *call.data);
+    }
+};
+
+}  // namespace
+
+TaskRows TintTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetBWTint>(TASK_BW_TINT, EFFECT_VERSION_3),
+        MakeTaskRow<CSetBWTintMask>(TASK_BW_TINT_MASKS, EFFECT_VERSION_7),
+    };
+    return kRows;
 }
 
 }  // namespace pixora

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "pixel/pixel_buffer.h"
-#include "tasks/effect.h"
 #include "tasks/mask_view.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -48,5 +48,7 @@ public:
     HRESULT ApplyBWTint(const PixelBuffer& in, const PixelBuffer& out, std::span<const MaskView> masks,
                         const CTintData& data) const;
 };
+
+TaskRows TintTasks();
 
 }  // namespace pixora
