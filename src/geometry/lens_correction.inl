@@ -45,6 +45,15 @@ inline const ShiftedRun& Shift(const LensRun& home, const LensRun& moved, Shifte
     return shifted;
 }
 
+// Spares the grey areas the slow way along the border. Close calls are left to the sampling.
+inline bool IsFarOutside(const LensRun& run, LensPoint<> centre) {
+    const auto right = static_cast<float>(centre.x + 2), bottom = static_cast<float>(centre.y + 2);
+    int32_t near = 0;
+    for (int32_t i = 0; i < run.count; ++i)
+        near |= (std::abs(run.x[i]) < right) & (std::abs(run.y[i]) < bottom);
+    return !near;
+}
+
 inline void Brighten(const RadialTable& table, const LensRun& run, int32_t nBoundary, uint16_t* pixels) {
     const int32_t count = run.count;
     float gains[ShiftedRun::kSize];
@@ -74,7 +83,9 @@ HRESULT CorrectPixels(const RegionPart& part, Plane<const uint16_t>, Plane<uint1
                         pixels);
         } else {
             Move(param.lens.Stages(), green);
-            outside = SampleCubicRun(param.source, Shift(home, green, shifted), pixels);
+            outside = IsFarOutside(green, param.lens.Centre())
+                          ? ~uint64_t{0} >> (64 - home.count)
+                          : SampleCubicRun(param.source, Shift(home, green, shifted), pixels);
         }
         for (const int32_t channel : {0, 2}) {
             const LensStages& fringe = channel == 0 ? param.lens.Blue() : param.lens.Red();
