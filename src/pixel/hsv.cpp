@@ -51,7 +51,7 @@ struct Spread {
 
 [[gnu::always_inline]] inline int32_t Saturation(int32_t highest, int32_t chroma) {
     const int32_t divisor = std::max(highest, 1);
-    return kHsvFull - Divide(kHsvFull * (divisor - chroma) + (divisor >> 1), divisor);
+    return Divide(kHsvFull * chroma + ((divisor - 1) >> 1), divisor);  // halves round down
 }
 
 // 0 for grey. The quotient is cut towards zero.
@@ -64,7 +64,8 @@ template <int32_t kSixth>
 }
 
 [[gnu::always_inline]] inline int32_t Hue16(int32_t chroma, int32_t primary, int32_t lean) {
-    return DivideSmall(75.0f * Hue<kSector16>(chroma, primary, lean) + 34, 68);  // 36000 / 32640 is 75 / 68
+    // In hundredths it is (75 h + 34) / 68. The half more keeps every product clear of a whole number.
+    return static_cast<int32_t>(Hue<kSector16>(chroma, primary, lean) * (75 / 68.0f) + 34.5f / 68);
 }
 
 // What a channel keeps of the value when it loses a share of it. The lowest channel loses the saturation.
@@ -72,23 +73,20 @@ template <int32_t kSixth>
     return DivideSmall(((kHsvFull - share) * value + kHsvFull / 2) >> 7, kHsvFull >> 7);
 }
 
-// The hue counted from the primary before it.
-[[gnu::always_inline]] inline int32_t FromPrimary(int32_t hue) {
-    return hue - Select(hue >= 2 * kSector, 2 * kSector, 0) - Select(hue >= 4 * kSector, 2 * kSector, 0);
-}
-
 // The middle channel loses less the nearer the hue is to yellow, cyan or magenta.
 [[gnu::always_inline]] inline int32_t MiddleShare(int32_t hue, int32_t saturation) {
-    return DivideSmall((saturation * std::abs(FromPrimary(hue) - kSector) + kSector / 2) >> 4, kSector >> 4);
+    const int32_t fromCyan = std::abs(hue - 3 * kSector);
+    const int32_t distance = std::min(fromCyan, std::abs(fromCyan - 2 * kSector));
+    return DivideSmall((saturation * distance + kSector / 2) >> 4, kSector >> 4);
 }
 
 [[gnu::always_inline]] inline RGB Arrange(int32_t hue, int32_t highest, int32_t middle, int32_t lowest) {
-    const bool bNearerNext = FromPrimary(hue) >= kSector;
-    const int32_t before = Select(bNearerNext, middle, highest), next = Select(bNearerNext, highest, middle);
-    const auto byThird = [hue](int32_t first, int32_t second, int32_t third) {
-        return Select(hue < 2 * kSector, first, Select(hue < 4 * kSector, second, third));
+    const auto behind = [hue](int32_t sector, int32_t from, int32_t before) {
+        return Select(hue > sector * kSector, from, before);
     };
-    return {byThird(before, lowest, next), byThird(next, before, lowest), byThird(lowest, next, before)};
+    const int32_t green = behind(4, lowest, behind(3, middle, behind(1, highest, middle)));
+    const int32_t blue = behind(5, middle, behind(3, highest, behind(2, middle, lowest)));
+    return {highest + middle + lowest - green - blue, green, blue};
 }
 
 // Channels from 0 to 32640. A hue beside the circle counts as one of the last sector.

@@ -3,7 +3,7 @@ constexpr int32_t kPart = 256;
 
 inline void RowToHSV(const uint16_t* pixels, int32_t* __restrict hue, int32_t* __restrict saturation,
                      int32_t* __restrict value, int32_t count) {
-    int32_t highest[kPart], chroma[kPart], primary[kPart], lean[kPart];
+    alignas(32) int32_t highest[kPart], chroma[kPart], primary[kPart], lean[kPart];
     for (int32_t first = 0; first < count; first += kPart) {
         const int32_t part = std::min(kPart, count - first);
         const PixelWords* const words = AsWords(pixels) + first;
@@ -24,7 +24,7 @@ inline void RowToHSV(const uint16_t* pixels, int32_t* __restrict hue, int32_t* _
 
 inline void RowFromHSV(const int32_t* hue, const int32_t* saturation, const int32_t* value, uint16_t* pixels,
                        int32_t count) {
-    int32_t middle[kPart], lowest[kPart];
+    alignas(32) int32_t middle[kPart], lowest[kPart];
     for (int32_t first = 0; first < count; first += kPart) {
         const int32_t part = std::min(kPart, count - first);
         const int32_t *const H = hue + first, *const S = saturation + first, *const V = value + first;

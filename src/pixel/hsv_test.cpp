@@ -88,6 +88,27 @@ TEST(Hsv, ScalesEverySampleAndValueExactly) {
     for (int64_t i = 0; i <= 32640; ++i) ASSERT_EQ((65535 * i + 16320) / 32640, SampleOfValue(i));
 }
 
+// The six edges of the colour cube hold every hue that there is.
+TEST(Hsv, EveryHueIsExactBothWays) {
+    for (int32_t i = 0; i < 65536; ++i) {
+        for (const auto [R, G, B] : {Triple{65535, i, 0},
+                                     {i, 65535, 0},
+                                     {0, 65535, i},
+                                     {0, i, 65535},
+                                     {i, 0, 65535},
+                                     {65535, 0, i}}) {
+            Triple hsv;
+            RGB16ToHSV(R, G, B, hsv[0], hsv[1], hsv[2]);
+            ASSERT_EQ(NaiveHSV16(R, G, B), hsv);
+        }
+    }
+    for (int32_t H = 0; H < 36000; ++H) {
+        uint16_t R, G, B;
+        HSVToRGB16(H, 32001, 31007, R, G, B);
+        ASSERT_EQ(NaiveRGB16(H, 32001, 31007), (Triple{R, G, B}));
+    }
+}
+
 TEST(Hsv, RowsEqualSingleColoursAndTheDefinition) {
     for (const int32_t width : {1, 2, 3, 4, 5, 7, 8, 9, 17, 100'003}) {
         const auto source = testing::GuardedPlane<uint16_t>(width, 1).FillWithNoise(width);
