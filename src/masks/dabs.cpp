@@ -39,8 +39,12 @@ struct DabSize {
 };
 
 MVRECT BoxOf(const Dab& dab, const MVRECT& area) {
-    if (!IsVisible(dab)) return {};
-    const int64_t x = WholePixels(dab.fX), y = WholePixels(dab.fY), reach = DabSize(dab).Reach();
+    const int64_t x = WholePixels(dab.fX), y = WholePixels(dab.fY);
+    const DabSize size(dab);
+    // While the host paints, nearly all dabs lie far from the little that is rendered.
+    const int64_t atMost = 2 * int64_t{std::max(size.nInner, size.nOuter)};
+    if (y + atMost < area.top || y - atMost >= area.bottom || !IsVisible(dab)) return {};
+    const int64_t reach = size.Reach();
     return PartWithin(area, x - reach, y - reach, x + reach + 1, y + reach + 1);
 }
 
