@@ -43,7 +43,7 @@ using ExposureTable = std::array<int32_t, 65536>;
 
 template <class Amount>
 struct MaskLayer {
-    Plane<const uint8_t> mask;   // bytes
+    MaskView mask;
     std::vector<Amount> shares;  // for each value of the mask
 };
 
@@ -67,17 +67,12 @@ namespace {
 
 // Checks the mask and, if it changes anything, adds it.
 template <class Unit>
-HRESULT AddLayer(const BufferData& mask, double dEV, const PixelBuffer& input,
-                 MaskedExposure<Unit>& exposure) {
-    if (!mask.pBuffer) return S_OK;
-    const int32_t bytes = PixelLayoutOf(mask.ePixelFormat).BytesPerPixel();
-    if ((bytes != 1 && bytes != 2) || mask.nChannelBoundary < 1) return E_INVALIDARG;
-    if (mask.nWidth < input.nWidth || mask.nHeight < input.nHeight) return E_INVALIDARG;
-    if (mask.nStride / bytes < mask.nWidth) return E_INVALIDARG;
-    if (dEV == 0.0) return S_OK;
+HRESULT AddLayer(const MaskView& mask, double dEV, const PixelBuffer& input, MaskedExposure<Unit>& exposure) {
+    CHECK_HR(CheckMask(mask, input));
+    if (!mask.pBuffer || dEV == 0.0) return S_OK;
 
     auto& layer = exposure.layers.emplace_back();
-    layer.mask = {mask.pBuffer, mask.nWidth, mask.nHeight, static_cast<size_t>(mask.nStride), bytes};
+    layer.mask = mask;
     layer.shares.resize(std::min(mask.nChannelBoundary, 65535) + size_t{1});
     for (size_t i = 0; i < layer.shares.size(); ++i) {
         layer.shares[i] = Unit::Share(dEV, static_cast<int64_t>(i), mask.nChannelBoundary);

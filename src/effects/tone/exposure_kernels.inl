@@ -18,13 +18,6 @@ HRESULT ExposeEvenly(const RegionPart& part, Plane<const uint16_t> source, Plane
     });
 }
 
-template <class Sample, class Amount>
-void AddShares(const MaskLayer<Amount>& layer, int32_t x, int32_t y, int32_t count, Amount* amounts) {
-    const auto* mask = reinterpret_cast<const Sample*>(layer.mask.Row(y)) + x;
-    const size_t last = layer.shares.size() - 1;
-    for (int32_t i = 0; i < count; ++i) amounts[i] += layer.shares[std::min<size_t>(mask[i], last)];
-}
-
 // Each pixel by the sum of what the masks give it.
 template <class Unit>
 HRESULT ExposeThroughMasks(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
@@ -33,8 +26,9 @@ HRESULT ExposeThroughMasks(const RegionPart& part, Plane<const uint16_t> source,
         typename Unit::Amount amounts[PixelRun::kSize];
         std::fill(std::begin(amounts), std::end(amounts), exposure.everywhere);
         for (const auto& layer : exposure.layers) {
-            if (layer.mask.step == 1) AddShares<uint8_t>(layer, x, y, count, amounts);
-            if (layer.mask.step == 2) AddShares<uint16_t>(layer, x, y, count, amounts);
+            uint16_t mask[PixelRun::kSize];
+            if (!layer.mask.ReadRun(x, y, count, mask)) continue;
+            for (int32_t i = 0; i < count; ++i) amounts[i] += layer.shares[mask[i]];
         }
         ExposeRun(run, count, [&](int32_t i, Bgr pixel) {
             const auto response = exposure.tables.At(amounts[i]);
