@@ -1,9 +1,11 @@
 #include <random>
 
+#include "masks/brush.h"
 #include "masks/brush_strokes.h"
 #include "masks/makers_testing.h"
 #include "pixel/pixel_testing.h"
 #include "runtime/kernel_testing.h"
+#include "tasks/mask_data.h"
 
 namespace pixora::testing {
 namespace {
@@ -72,6 +74,26 @@ TEST(Brush, OnlyInvalidAndFarDabsAreLeftOut) {
     EXPECT_EQ(91u, Placed({{0, 45, 105, 20, 30, 60}, {0, 45, INT32_MIN, 20, 30, 60}}).size());
     EXPECT_EQ(1u, Placed({{0, 5000, 100, 20, 30, 60}, {0, 5000, INT32_MAX, 20, 30, 60}}).size());
     EXPECT_EQ(0u, Placed({{0, 0, 0, 1, 1, 60}, {0, INT32_MAX, 0, 1, 1, 60}}, 1e7f).size());
+}
+
+TEST(Brush, ASlotKnowsTheBoxOfAllItsDabs) {
+    CBrushInfoContainer brushes;
+    MaskData data{{{MASK_TYPE_BRUSH, &brushes}}};
+    CCreateBrushSetting task;
+    task.AddMask({MASK_TYPE_BRUSH, 0});
+    Kept picture;
+    ImageServices services{picture};
+    const SourceInfo source{.rectInput = {100, 50, 400, 300}};
+    std::vector<MaskView> masks;
+    for (const int32_t x : {110, 300}) {
+        brushes.AddEffectInfo({TASK_BRUSH, {0, x, 100, 20, 20, 100, 0, 0, 1}}, {1.0f, 400, 300});
+        brushes.Update({source, services});
+        ASSERT_EQ(S_OK, data.PrepareMasks(source, task, {}, masks));
+    }
+    EXPECT_EQ((MVRECT{0, 30, 221, 71}), masks[0].rectROI);
+    EXPECT_TRUE(masks[0].MayCover(10, 50, 1));
+    EXPECT_FALSE(masks[0].MayCover(100, 50, 1));
+    EXPECT_TRUE(masks[0].MayCover(200, 50, 1));
 }
 
 TEST(Brush, ColourAwareDabsStopAtOtherColours) {
