@@ -31,7 +31,7 @@ void Gradient(Editor& e) {
 }
 
 void Ellipse(Editor& e) {
-    Expose(e, SendEllipse(e, {.44, .24}, .16, .21, 60, 8), .7);
+    Expose(e, SendEllipse(e, {.44, .24}, .16, .21, 60, 8), .3);
 }
 
 // The host's own plane: a frame with soft edges.
@@ -49,7 +49,7 @@ void ShowMask(Editor& e) {
 const Examples kExamples{
     {"brush", Brush, kLandscape},       {"colour_aware_brush", ColourAwareBrush, kLandscape},
     {"gradient", Gradient, kLandscape}, {"ellipse", Ellipse, kPortrait},
-    {"raw_mask", RawMask, kStill},      {"show_mask", ShowMask, kStill},
+    {"raw_mask", RawMask, kStill},      {"show_mask", ShowMask, kLandscape},
 };
 
 }  // namespace
