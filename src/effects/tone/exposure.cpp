@@ -1,7 +1,6 @@
 #include "effects/tone/exposure.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 #include <vector>
 
@@ -37,9 +36,6 @@ struct Stops {
         return static_cast<double>(nMask) * dEV / static_cast<double>(nMaximum);
     }
 };
-
-// What each sample becomes.
-using ExposureTable = std::array<int32_t, 65536>;
 
 template <class Amount>
 struct MaskLayer {
@@ -95,24 +91,32 @@ HRESULT Prepare(const PixelBuffer& input, const PixelBuffer& output, const Expos
     return S_OK;
 }
 
-template <class Unit>
-HRESULT Expose(const PixelBuffer& input, const PixelBuffer& output, const MaskedExposure<Unit>& exposure) {
-    if (!exposure.layers.empty()) {
-        return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>::Run(
-            input.View(), output.View(), exposure);
-    }
-    ExposureTable table;
-    const auto response = exposure.tables.At(exposure.everywhere);
-    for (uint32_t i = 0; i < table.size(); ++i) table[i] = static_cast<int32_t>(response[i]);
-    return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeEvenly)>::Run(input.View(), output.View(), table);
+template <class Unit, class Data>
+HRESULT MakeTable(double dEverywhere, Data& data) {
+    const auto response = data.pTables->At(Unit::Everywhere(dEverywhere));
+    for (uint32_t i = 0; i < data.table.size(); ++i) data.table[i] = static_cast<int32_t>(response[i]);
+    data.dEverywhere = dEverywhere;
+    return S_OK;
 }
 
 template <class Unit>
+HRESULT Expose(const PixelBuffer& input, const PixelBuffer& output, const MaskedExposure<Unit>& exposure,
+               const CEvenExposureData& data) {
+    if (exposure.layers.empty() && data.dEverywhere &&
+        Unit::Everywhere(*data.dEverywhere) == exposure.everywhere) {
+        return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeEvenly)>::Run(input.View(), output.View(),
+                                                                              data.table);
+    }
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>::Run(
+        input.View(), output.View(), exposure);
+}
+
+template <class Unit, class Data>
 HRESULT PrepareAndExpose(const PixelBuffer& input, const PixelBuffer& output, const ExposureAmounts& amounts,
-                         std::span<const MaskView> masks, const typename Unit::Tables& tables) {
-    MaskedExposure<Unit> exposure{tables};
+                         std::span<const MaskView> masks, const Data& data) {
+    MaskedExposure<Unit> exposure{*data.pTables};
     CHECK_HR(Prepare(input, output, amounts, masks, exposure));
-    return Expose(input, output, exposure);
+    return Expose(input, output, exposure, data);
 }
 
 // One mask out of range switches all of them off.
@@ -129,18 +133,33 @@ bool CMaskExposureAdjuster6::IsNoEffect(const CExposureSetting& setting) {
            HaveNoEffect(setting.vecMaskSetting);
 }
 
+HRESULT CMaskExposureAdjuster6::GenerateEffectData(const CExposureSetting& setting,
+                                                   CExposureData& data) const {
+    return MakeTable<Thousandths>(setting.dExposure + setting.dCameraCorrectExposure, data);
+}
+
+HRESULT CMaskExposureAdjuster6::GenerateEffectData(const CCameraCorrectExpSetting& setting,
+                                                   CExposureData& data) const {
+    return MakeTable<Thousandths>(setting.dExposure, data);
+}
+
 HRESULT CMaskExposureAdjuster6::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
                                                const ExposureAmounts& amounts,
                                                std::span<const MaskView> masks,
                                                const CExposureData& data) const {
-    return PrepareAndExpose<Thousandths>(input, output, amounts, masks, *data.pTables);
+    return PrepareAndExpose<Thousandths>(input, output, amounts, masks, data);
+}
+
+HRESULT CMaskExposureAdjuster8::GenerateEffectData(const CExposureSetting& setting,
+                                                   CExposureData8& data) const {
+    return MakeTable<Stops>(setting.dExposure + setting.dCameraCorrectExposure, data);
 }
 
 HRESULT CMaskExposureAdjuster8::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
                                                const ExposureAmounts& amounts,
                                                std::span<const MaskView> masks,
                                                const CExposureData8& data) const {
-    return PrepareAndExpose<Stops>(input, output, amounts, masks, *data.pTables);
+    return PrepareAndExpose<Stops>(input, output, amounts, masks, data);
 }
 
 bool CMaskExposureAdjuster::IsNoEffect(const CExposureSetting& setting) {
@@ -155,6 +174,7 @@ HRESULT CMaskExposureAdjuster::GenerateEffectData(const CExposureSetting& settin
     const double dExposure = setting.dExposure + setting.dCameraCorrectExposure;
     CHECK_HR(curve.SetExposure(std::clamp(dExposure, -5.0, 5.0)));
     curve.UpdateMappingStrategy();
+    CHECK_HR(MakeTable<Thousandths>(dExposure, data));
     DbgLog("[CMaskExposureAdjuster] GenerateEffectData end");
     return S_OK;
 }
@@ -164,12 +184,12 @@ HRESULT CMaskExposureAdjuster::AdjustExposure(const PixelBuffer& input, const Pi
                                               const CExposureData3& data) const {
     MaskedExposure<Thousandths> exposure{*data.pTables};
     CHECK_HR(Prepare(input, output, amounts, masks, exposure));
-    if (!(amounts.dEverywhere < 0.0)) return Expose(input, output, exposure);
+    if (!(amounts.dEverywhere < 0.0)) return Expose(input, output, exposure, data);
 
     CHECK_HR(data.exposureAdjuster.ApplyMappingAvoidHueShift_Fast(input, output));
     if (exposure.layers.empty()) return S_OK;
     exposure.everywhere = 0;
-    return Expose(output, output, exposure);
+    return Expose(output, output, exposure, data);
 }
 
 // ---- Tasks ----

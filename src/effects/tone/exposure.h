@@ -1,7 +1,9 @@
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "effects/tone/amount_tables.h"
@@ -94,7 +96,16 @@ struct ExposureAmounts {
     std::span<const double> masks;  // one for each mask, on top of that
 };
 
-struct CExposureData : CBaseEffectData {
+// What each sample becomes.
+using ExposureTable = std::array<int32_t, 65536>;
+
+// The table for the setting's exposure of the whole picture. Other amounts take the slower way of the masks.
+struct CEvenExposureData : CBaseEffectData {
+    std::optional<double> dEverywhere;
+    ExposureTable table;
+};
+
+struct CExposureData : CEvenExposureData {
     const std::shared_ptr<const ExposureTables> pTables = ExposureTables::Get();
 };
 
@@ -102,7 +113,7 @@ struct CExposureData3 final : CExposureData {
     CExposureAdjuster exposureAdjuster;  // darkens the whole picture
 };
 
-struct CExposureData8 final : CBaseEffectData {
+struct CExposureData8 final : CEvenExposureData {
     const std::shared_ptr<const AmountTables> pTables = AmountTables::Get(AmountSlider::Exposure, 65535);
 };
 
@@ -115,7 +126,8 @@ public:
     using Data = CExposureData;
 
     static bool IsNoEffect(const CExposureSetting& setting);
-    HRESULT GenerateEffectData(const CBaseEffectSetting&, const CExposureData&) const { return S_OK; }
+    HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData& data) const;
+    HRESULT GenerateEffectData(const CCameraCorrectExpSetting& setting, CExposureData& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
                            const ExposureAmounts& amounts, std::span<const MaskView> masks,
                            const CExposureData& data) const;
@@ -141,7 +153,7 @@ public:
     static bool IsNoEffect(const CExposureSetting& setting) {
         return CMaskExposureAdjuster6::IsNoEffect(setting);
     }
-    HRESULT GenerateEffectData(const CExposureSetting&, const CExposureData8&) const { return S_OK; }
+    HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData8& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
                            const ExposureAmounts& amounts, std::span<const MaskView> masks,
                            const CExposureData8& data) const;

@@ -35,7 +35,10 @@ void Measure(benchmark::State& state, const std::vector<double>& amounts) {
     const std::vector<MaskView> masks(amounts.size(), mask);
 
     const Engine engine;
-    const typename Engine::Data data;
+    typename Engine::Data data;
+    CExposureSetting setting;
+    setting.dExposure = 0.5;
+    engine.GenerateEffectData(setting, data);
     bench::Measure(state, int64_t{kWidth} * kHeight, [&] {
         engine.AdjustExposure(in, out, {0.5, amounts}, masks, data);
     });
