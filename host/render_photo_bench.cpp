@@ -1,4 +1,6 @@
-// A photographer moves one slider after another on a 24-megapixel photo.
+// A photographer moves one slider after another on a 24-megapixel photo, and on a preview.
+#include <sys/resource.h>
+
 #include <cstring>
 
 #include "editor.h"
@@ -49,7 +51,7 @@ public:
     }
     void Close() { m_engine->ReleaseAllImage(); }
 
-    bool MoveSlider() {
+    bool MoveContrast() {
         m_edits.toneSetting.nContrast = 10 + (m_edits.toneSetting.nContrast + 1) % 20;
         return Push({TASK_TONE}) && Render();
     }
@@ -92,6 +94,13 @@ public:
 
     const Picture& Result() const { return m_result; }
 
+    bool MoveTemperature() {
+        int32_t& temperature = m_edits.whiteBalanceSetting.nTemperature;
+        temperature = 5200 + (temperature + 10) % 800;
+        return Push({TASK_WHITE_BALANCE}) && Render();
+    }
+
+    void UseCaches() { SetProperty(*m_engine, PROPERTY_ALL_CACHES, 1); }
     void ForgetTimes() { m_engine->Image_StartRunAllTask(0, 0); }
 
     bool IsEdited() const { return m_result.pixels != m_photo.pixels; }
@@ -125,11 +134,13 @@ private:
     std::minstd_rand m_random;
 };
 
+using Slider = bool (Session::*)();
+
 // Where the time of one more render goes, in milliseconds.
-void ReportSteps(benchmark::State& state, Session& session) {
+void ReportSteps(benchmark::State& state, Session& session, Slider move) {
     s_lEnablePerf = 1;
     session.ForgetTimes();
-    session.MoveSlider();
+    (session.*move)();
     s_lEnablePerf = 0;
     std::vector<PerformanceRecord> records;
     g_PerformanceCenter.GetRecordCount(0, 0);
@@ -149,12 +160,43 @@ void Next(benchmark::State& state) {
     if (!session.Open() || !session.IsEdited()) state.SkipWithError("not rendered");
     platform::ResetPeakPages();
     bench::Measure(state, kPixels, [&] {
-        if (!session.MoveSlider()) state.SkipWithError("not rendered");
+        if (!session.MoveContrast()) state.SkipWithError("not rendered");
     });
     state.counters["peak bytes a pixel"] = static_cast<double>(platform::PeakPages() - before) / kPixels;
-    ReportSteps(state, session);
+    ReportSteps(state, session, &Session::MoveContrast);
 }
 BENCHMARK(Next)->Name("RenderPhoto/next")->Arg(1)->Arg(8)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+long PageFaults() {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_minflt;
+}
+
+void Preview(benchmark::State& state, Slider move) {
+    Session session(1936);
+    session.UseCaches();
+    bench::UseWorkers(static_cast<int32_t>(state.range(0)));
+    if (!session.Open() || !session.IsEdited()) state.SkipWithError("not rendered");
+    const auto render = [&] {
+        if (!(session.*move)()) state.SkipWithError("not rendered");
+    };
+    bench::Measure(state, int64_t{session.Result().width} * session.Result().height, render);
+    for (int i = 0; i < 3; ++i) render();  // until the caches have seen which slider moves
+    const long before = PageFaults();
+    render();
+    state.counters["page faults"] = static_cast<double>(PageFaults() - before);
+    ReportSteps(state, session, move);
+}
+void OnOneAndAll(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Arg(1)->Arg(8)->UseManualTime()->Unit(benchmark::kMillisecond);
+}
+BENCHMARK_CAPTURE(Preview, a, &Session::MoveContrast)
+    ->Name("RenderPhoto/preview/contrast")
+    ->Apply(OnOneAndAll);
+BENCHMARK_CAPTURE(Preview, b, &Session::MoveTemperature)
+    ->Name("RenderPhoto/preview/white_balance")
+    ->Apply(OnOneAndAll);
 
 void First(benchmark::State& state) {
     Session session;
