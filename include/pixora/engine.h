@@ -266,7 +266,9 @@ public:
     virtual HRESULT Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
 
     // Returns when the region is rendered. On a failure the output may hold some finished blocks, and nothing
-    // else has changed. PIXORA_E_OPENCL for a failure with OpenCL on.
+    // else has changed. PIXORA_E_OPENCL for a failure with OpenCL on. A region may reach one pixel past the
+    // border: the output then holds the clipped rectangle, or, with a crop, repeats the border. E_INVALIDARG
+    // for one that reaches further, and for a buffer without pixels.
     virtual HRESULT Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) = 0;
 
     // Makes a running render stop soon; it then answers a failure.

@@ -223,7 +223,7 @@ TEST_F(EngineObject, BadRegionsLeaveTheOutputAlone) {
                               {0, 0, -1, 6},
                               {0, 0, 8, 0},
                               {1, 0, 0, 0},
-                              {0, 0, 9, 6},
+                              {0, 0, 10, 6},
                               {8, 0, 1, 1},
                               {INT32_MAX, 0, 8, 6},
                               {INT32_MIN, 0, 8, 6}}) {

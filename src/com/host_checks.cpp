@@ -33,6 +33,8 @@ HRESULT CheckFaces(const FaceEffectSetting& faces) {
 
 HRESULT CheckLayout(const BufferLayout& buffer) {
     if (buffer.nWidth < 1 || buffer.nHeight < 1) return E_INVALIDARG;
+    // The stride of the working picture, with its eight bytes a pixel, has 32 bits too.
+    if (buffer.nWidth > INT32_MAX / 8) return E_INVALIDARG;
     if (!IsWithin(buffer.ePixelFormat, PF_BGR24, PF_GRAY16)) return E_INVALIDARG;
     // Pictures in the working space are used as they are, and tables have an entry for each sample.
     if (buffer.eColorSpace == ROMMRGB_SPACE && !IsWithin(buffer.nChannelBoundary, 1, 65535))

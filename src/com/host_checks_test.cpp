@@ -300,6 +300,7 @@ TEST_F(HostChecks, BadPictures) {
         {E_INVALIDARG, [](auto& r) { r.nHeight = 0; }},
         {E_INVALIDARG, [](auto& r) { r.nHeight = -3; }},
         {E_INVALIDARG, [](auto& r) { r.nWidth = INT32_MAX; }},
+        {E_INVALIDARG, [](auto& r) { r.nWidth = 1 << 28, r.nStride = 1 << 30; }},
         {E_INVALIDARG, [](auto& r) { r.nStride = 15; }},
         {E_INVALIDARG, [](auto& r) { r.nStride = -16; }},
         {E_INVALIDARG, [](auto& r) { r.ePixelFormat = static_cast<PixelFormat>(-1); }},

@@ -17,6 +17,7 @@ struct Turn {
     double dCosine;
     int32_t nLastColumn;  // of the source
     int32_t nLastRow;
+    bool bCopy;  // the angle is too small to count
 
     double X(int32_t i, int32_t j) const { return nLeft + i * dCosine + j * dSine; }
     double Y(int32_t i, int32_t j) const { return nTop - i * dSine + j * dCosine; }
@@ -36,12 +37,28 @@ using TurnKernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(TurnPixels<Sample,
 template <class Sample, int32_t kChannels>
 using CopyKernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyPixels<Sample, kChannels>)>;
 
-// Whether all pixels of the output lie in the source or closer to it than the tolerance. The corners tell.
-bool IsInside(const Turn& turn, const CropRegion& region, double tolerance) {
+Turn TurnOf(const CropRegion& region, int32_t nSourceWidth, int32_t nSourceHeight) {
+    // Hosts have computed their regions with this value of pi.
+    const double radians = std::fmod(static_cast<double>(region.fAngle), 360.0) * 3.141592654 / 180;
+    // Quarter turns are exact, otherwise some pixels would take the alpha of their neighbours.
+    const auto exact = [](double value) { return std::fabs(value) < 1e-8 ? 0.0 : value; };
+    const bool bCopy = std::fabs(radians) < 0.001;
+    return {region.nLeft,
+            region.nTop,
+            bCopy ? 0.0 : exact(std::sin(radians)),
+            bCopy ? 1.0 : exact(std::cos(radians)),
+            nSourceWidth - 1,
+            nSourceHeight - 1,
+            bCopy};
+}
+
+// Whether all pixels of the output lie in the source or close enough to it. The corners tell.
+bool IsInside(const Turn& turn, const CropRegion& region, int32_t nSlack) {
+    const double before = (turn.bCopy ? 1.0 : 2.0) + nSlack, behind = 2.0 + nSlack;
     for (const int32_t i : {0, region.nWidth - 1}) {
         for (const int32_t j : {0, region.nHeight - 1}) {
             const double x = turn.X(i, j), y = turn.Y(i, j);
-            if (!(x > -tolerance && x < turn.nLastColumn + 2.0 && y > -tolerance && y < turn.nLastRow + 2.0))
+            if (!(x > -before && x < turn.nLastColumn + behind && y > -before && y < turn.nLastRow + behind))
                 return false;
         }
     }
@@ -56,7 +73,7 @@ std::vector<uint8_t*> RowsOf(const Buffer& buffer) {
 }
 
 template <class Sample, int32_t kChannels, class Buffer>
-HRESULT Cut(const Buffer& source, const CropRegion& region, const Buffer& destination) {
+HRESULT Cut(const Buffer& source, const CropRegion& region, const Buffer& destination, int32_t nSlack = 0) {
     if (region.nWidth != destination.nWidth || region.nHeight != destination.nHeight) {
         DbgLog("[CropRotate] setting: (%d, %d, %d, %d, %f) output: (%d, %d) not match!", region.nLeft,
                region.nTop, region.nWidth, region.nHeight, region.fAngle, destination.nWidth,
@@ -66,18 +83,8 @@ HRESULT Cut(const Buffer& source, const CropRegion& region, const Buffer& destin
     if (!std::isfinite(region.fAngle)) return E_INVALIDARG;
     if (destination.Rect().IsEmpty()) return S_OK;
 
-    // Hosts have computed their regions with this value of pi.
-    const double radians = std::fmod(static_cast<double>(region.fAngle), 360.0) * 3.141592654 / 180;
-    // Quarter turns are exact, otherwise some pixels would take the alpha of their neighbours.
-    const auto exact = [](double value) { return std::fabs(value) < 1e-8 ? 0.0 : value; };
-    const bool bCopy = std::fabs(radians) < 0.001;
-    const Turn turn{region.nLeft,
-                    region.nTop,
-                    bCopy ? 0.0 : exact(std::sin(radians)),
-                    bCopy ? 1.0 : exact(std::cos(radians)),
-                    source.nWidth - 1,
-                    source.nHeight - 1};
-    if (source.Rect().IsEmpty() || !IsInside(turn, region, bCopy ? 1 : 2)) {
+    const Turn turn = TurnOf(region, source.nWidth, source.nHeight);
+    if (source.Rect().IsEmpty() || !IsInside(turn, region, nSlack)) {
         DbgLog("CropRotate Error : Out Of Bound");
         return E_FAIL;
     }
@@ -87,23 +94,23 @@ HRESULT Cut(const Buffer& source, const CropRegion& region, const Buffer& destin
     const Plane<const uint8_t* const> in{from.data(), 1, source.nHeight, 1};
     const Plane<uint8_t*> out{to.data(), destination.nWidth, destination.nHeight, 1};
     const Region whole{.source = out.Rect()};
-    DbgLog(bCopy ? "CropRotate : Angle Too Small" : "CropRotate Start:");
-    const HRESULT hr = bCopy ? CopyKernel<Sample, kChannels>::Run(in, out, turn, whole)
-                             : TurnKernel<Sample, kChannels>::Run(in, out, turn, whole);
+    DbgLog(turn.bCopy ? "CropRotate : Angle Too Small" : "CropRotate Start:");
+    const HRESULT hr = turn.bCopy ? CopyKernel<Sample, kChannels>::Run(in, out, turn, whole)
+                                  : TurnKernel<Sample, kChannels>::Run(in, out, turn, whole);
     DbgLog("CropRotate End:");
     return hr;
 }
 
 }  // namespace
 
-HRESULT CCropRotate::CropRotate(const HostRows& source, const CropRegion& region,
-                                const HostRows& destination) const {
+HRESULT CCropRotate::CropRotate(const HostRows& source, const CropRegion& region, const HostRows& destination,
+                                int32_t nSlack) const {
     CHECK_PTR(source.HasSamples());
     CHECK_PTR(destination.HasSamples());
     const PixelFormat from = source.ePixelFormat, to = destination.ePixelFormat;
-    if (from == PF_BGRA32 && to == PF_BGR24) return Cut<uint8_t, 3>(source, region, destination);
-    if (from == PF_BGRA32 && to == PF_BGRA32) return Cut<uint8_t, 4>(source, region, destination);
-    if (from == PF_BGRA64 && to == PF_BGRA64) return Cut<uint16_t, 4>(source, region, destination);
+    if (from == PF_BGRA32 && to == PF_BGR24) return Cut<uint8_t, 3>(source, region, destination, nSlack);
+    if (from == PF_BGRA32 && to == PF_BGRA32) return Cut<uint8_t, 4>(source, region, destination, nSlack);
+    if (from == PF_BGRA64 && to == PF_BGRA64) return Cut<uint16_t, 4>(source, region, destination, nSlack);
     return E_INVALIDARG;
 }
 
@@ -122,11 +129,18 @@ namespace {
 struct CSetCropRotate final : CFinishTaskProcessor {
     using EngineType = CCropRotate;
 
+    static CropRegion RegionOf(const CBaseTaskInfo& task, const PicturePart& part) {
+        const float angle = static_cast<const CBaseCropSetting&>(task).fAngle;
+        return {angle, part.rect.left, part.rect.top, part.rect.Width(), part.rect.Height()};
+    }
+    bool CanFinish(const CBaseTaskInfo& task, const PicturePart& part) const override {
+        const CropRegion region = RegionOf(task, part);
+        return IsInside(TurnOf(region, part.nWidth, part.nHeight), region, part.nSlack);
+    }
     HRESULT Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
                    const HostRows& destination) const override {
-        const float angle = static_cast<const CBaseCropSetting&>(task).fAngle;
-        const CropRegion region{angle, part.rect.left, part.rect.top, part.rect.Width(), part.rect.Height()};
-        return static_cast<const CCropRotate&>(*m_pEngine).CropRotate(source, region, destination);
+        return static_cast<const CCropRotate&>(*m_pEngine)
+            .CropRotate(source, RegionOf(task, part), destination, part.nSlack);
     }
 };
 

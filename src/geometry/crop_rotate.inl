@@ -34,11 +34,11 @@ HRESULT CopyPixels(const RegionPart& part, Plane<const uint8_t* const> source, P
                    const Turn& turn) {
     const MVRECT& area = part.destination;
     for (int32_t j = area.top; j < area.bottom; ++j) {
-        const int32_t row = std::min(turn.nTop + j, turn.nLastRow);
+        const int32_t row = std::clamp(turn.nTop + j, 0, turn.nLastRow);
         const auto* in = reinterpret_cast<const Sample*>(*source.Row(row));
         auto* out = reinterpret_cast<Sample*>(*destination.Row(j)) + ptrdiff_t{area.left} * kChannels;
         for (int32_t i = area.left; i < area.right; ++i, out += kChannels) {
-            std::copy_n(in + ptrdiff_t{4} * std::min(turn.nLeft + i, turn.nLastColumn), kChannels, out);
+            std::copy_n(in + ptrdiff_t{4} * std::clamp(turn.nLeft + i, 0, turn.nLastColumn), kChannels, out);
         }
     }
     return S_OK;

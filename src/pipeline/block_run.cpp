@@ -43,7 +43,7 @@ private:
 
     HRESULT TakePages(PixelBuffer& buffer) {
         platform::Pages& pages = m_pages[m_nCurrent];
-        if (!pages) pages = platform::Pages(Bytes());
+        if (!pages) pages = platform::Pages::Scratch(Bytes());
         CHECK_ALLOC(pages);
         buffer.pBuffer = pages.Data<uint16_t>();
         return S_OK;

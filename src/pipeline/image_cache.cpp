@@ -101,8 +101,8 @@ HRESULT CImageCacheManager::CacheBlock(const PixelBuffer& picture, const MVRECT&
     CHECK_PTR(pImageCache);
     Block& kept = (*pImageCache)[index];
     kept.bValid = false;
-    CHECK_HR(CreatePixelBuffer(picture.nWidth, picture.nHeight, picture.nWidth * 4, picture.nColorDepth,
-                               picture.nChannelBoundary, kept.picture));
+    CHECK_HR(CreateScratchBuffer(picture.nWidth, picture.nHeight, 4, kept.picture, picture.nColorDepth,
+                                 picture.nChannelBoundary));
     kept.picture.eColorSpace = picture.eColorSpace;
     kept.picture.byHostData = picture.byHostData;
     CHECK_HR(CopyPlane<uint16_t>(picture.View(), kept.picture.View()));

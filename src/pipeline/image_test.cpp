@@ -167,10 +167,11 @@ TEST(Render, RefusesBadCalls) {
         {{5, 5, -3, 5, 0}, asIs},
         {{5, 5, 5, 0, 0}, asIs},
         {{5, 0, 0, 0, 0}, asIs},
-        {{0, 0, kWidth + 1, 5, 0}, asIs},
-        {{0, 0, 5, kHeight + 1, 0}, asIs},
-        {{-1, 0, 5, 5, 0}, asIs},
-        {{kWidth - 4, 0, 5, 5, 0}, asIs},
+        {{0, 0, kWidth + 2, 5, 0}, asIs},
+        {{0, 0, 5, kHeight + 9, 0}, asIs},
+        {{-2, 0, 5, 5, 0}, asIs},
+        {{-1, 0, 1, 5, 0}, asIs},
+        {{kWidth - 3, 0, 5, 5, 0}, asIs},
         {{INT32_MAX, INT32_MIN, 5, 5, 0}, asIs},
         {{5, 5, 5, 5, kNaN}, asIs},
         {{5, 5, 5, 5, kInfinity}, asIs},
@@ -352,6 +353,27 @@ TEST(Render, TakesTheNearestLowerVersion) {
     studio.Push(MakeMean(TASK_CAMERA_CORRECT, 3));  // no row for it here
     EXPECT_EQ(S_OK, studio.Render(output));
     EXPECT_TRUE(output == srgb);
+}
+
+// The camera correction runs before tone from version 7 on, and behind it in older lists.
+TEST(Render, TakesTheOrderOfWhatIsLeftInTheList) {
+    constexpr TaskRow kCamera[] = {MakeTaskRow<MeanTask<true>>(TASK_CAMERA_CORRECT, 3)};
+    HostPicture srgb(8, 8, PF_BGRA32, SRGB_SPACE, false, 1), output(8, 8, PF_BGRA32, SRGB_SPACE);
+    Studio studio(srgb.Rows(), kInitialProperties, {kCamera});
+    std::vector<TaskID> ran;
+    for (const auto& [task, version] :
+         {std::pair{TASK_CAMERA_CORRECT, 3}, {TASK_TONE, 3}, {TASK_HSL_COLOR, 8}}) {
+        const auto mean = MakeMean(task, 1);
+        mean->eEffectVersion = version;
+        mean->atStart = [&ran, id = task](const SourceInfo&) { ran.push_back(id); };
+        studio.Push(mean);
+    }
+    EXPECT_EQ(S_OK, studio.Render(output));
+    EXPECT_EQ((std::vector{TASK_CAMERA_CORRECT, TASK_TONE, TASK_HSL_COLOR}), std::exchange(ran, {}));
+    studio.Push(std::make_shared<COutputBufferSetting>(output.Output()));  // first, because each push sorts
+    studio.Image().EraseTask(2, 3);
+    EXPECT_EQ(S_OK, studio.Master().RunAllTask(0, {}));
+    EXPECT_EQ((std::vector{TASK_TONE, TASK_CAMERA_CORRECT}), ran);
 }
 
 TEST(Render, MemoryComesBack) {

@@ -29,7 +29,7 @@ BufferData ReducedLayout(const HostRows& picture) {
 
 HRESULT MakeReducedPicture(const HostRows& picture, WorkingPicture& reduced) {
     BufferData small = ReducedLayout(picture);
-    platform::Pages pages(static_cast<size_t>(small.nStride) * small.nHeight);
+    auto pages = platform::Pages::Scratch(static_cast<size_t>(small.nStride) * small.nHeight);
     CHECK_ALLOC(pages);
     small.pBuffer = pages.Data<uint8_t>();
     CHECK_HR(CImageStretch().StretchImage(picture, small, MV_STRETCH_IPP_LINEAR));

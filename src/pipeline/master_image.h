@@ -54,6 +54,7 @@ private:
     std::vector<std::shared_ptr<CImage>> AllImages() const;
     void ForgetInInformation(CImage& rendered);
 
+    const platform::PageKeeper m_pageKeeper;  // ends last, when all pages of the picture are released
     const ImageProperty m_Property;
     Kept m_kept;  // must outlive the images
     InformationImage m_information{m_Property, m_kept};

@@ -50,6 +50,10 @@ bool IsWhole(const ROI& region) {
     return region.x == 0 && region.y == 0 && region.width == 0 && region.height == 0;
 }
 
+bool IsTurned(const ROI& region) {
+    return std::fmod(region.angle, 360.0f) != 0;
+}
+
 }  // namespace
 
 bool IsOneShot(const CBaseTaskInfo& task) {
@@ -65,7 +69,7 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
     CHECK_HR(m_fnComputeSourceROI(roi, bCrop, plan.rectSource));
 
     // A turned crop also reads the pixels around its corners.
-    if (bCrop && std::fmod(roi.angle, 360.0f) != 0) plan.rectSource = Grow(plan.rectSource, 2);
+    if (bCrop && IsTurned(roi)) plan.rectSource = Grow(plan.rectSource, 2);
 
     plan.tasks = std::move(tasks);
     plan.outputProcessor = m_image.factory.GetTaskProcesor(plan.output);
@@ -73,6 +77,9 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
     m_fnSplitTaskList(plan, tail);
     CHECK_HR(PlanFinish(roi, tail, plan));
     CHECK_HR(CheckOutput(plan));
+    // Only the information image does without pixels, for the front steps that need none.
+    const bool bOwnFrontSteps = !m_image.source.render.bHostList && plan.front.size() == plan.tasks.size();
+    if (!m_image.source.source.HasSamples() && !bOwnFrontSteps) return E_INVALIDARG;
     if (!OutputRows(plan.output).HasSamples() && !plan.histogram.processor)
         plan.finish.clear();  // nobody looks
     return S_OK;
@@ -86,7 +93,10 @@ void RenderPlanner::PlanTasks(RenderPlan& plan) const {
 
 HRESULT RenderPlanner::m_fnCheckROIValid(const ROI& region) const {
     if (IsWhole(region)) return S_OK;
-    if (region.width > m_picture.right || region.height > m_picture.bottom) {
+    // A turned one may well be larger than the picture: a quarter turn is.
+    const int64_t beyond = 2 * (1 + int64_t{CropSlack()});
+    if (!IsTurned(region) &&
+        (region.width > m_picture.right + beyond || region.height > m_picture.bottom + beyond)) {
         DbgLog("[ROI] invalid!! region: (%d, %d, %d, %d, %f) source: (%d, %d, %d)", region.x, region.y,
                region.width, region.height, region.angle, m_picture.right, m_picture.bottom,
                m_image.source.source.nStride);
@@ -158,6 +168,13 @@ void RenderPlanner::m_fnPruneTaskList(PlannedTasks& tasks) const {
     std::erase_if(tasks, [](const PlannedTask& task) { return task.processor->IsNoEffect(*task.setting); });
 }
 
+// A crop that lies in the picture may leave a scaled buffer: its corner and size are rounded, the host may
+// have cut the buffer's size, and the two pixels that it is allowed outside the picture are scaled too.
+int32_t RenderPlanner::CropSlack() const {
+    const float fHostScale = m_image.source.fHostScale;
+    return fHostScale == 1.0f ? 0 : SaturatingCast<int16_t>(3 + 2 / fHostScale);
+}
+
 // The box around the region, which is turned about its top left corner.
 HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, bool bCrop, MVRECT& rect) const {
     if (IsWhole(region)) {
@@ -188,25 +205,21 @@ HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, bool bCrop, MVREC
             left -= whole(sine * h + 0.5f);
         }
     }
-    int64_t right = left + width, bottom = top + height;
-    // What rounding put outside: that of the corners here, and that of a crop in a smaller buffer. The crop
-    // repeats the last pixels there.
-    if (angle > 0.0f) {
-        if (left == -1) left = 0;
-        if (top == -1) top = 0;
-        right = std::max(right, left + 1);  // a single column or row may lie there whole
-        bottom = std::max(bottom, top + 1);
-    }
-    if (angle > 0.0f || bCrop) {
-        if (right == m_picture.right + 1) right = m_picture.right;
-        if (bottom == m_picture.bottom + 1) bottom = m_picture.bottom;
-    }
-    if (0 <= left && left < right && right <= m_picture.right && 0 <= top && top < bottom &&
-        bottom <= m_picture.bottom) {
-        rect = {static_cast<int32_t>(left), static_cast<int32_t>(top), static_cast<int32_t>(right),
-                static_cast<int32_t>(bottom)};
+    const int64_t right = left + width, bottom = top + height;
+
+    // What rounding put outside is clipped, and a crop repeats the last pixels there. Of a turned or scaled
+    // one, a narrow strip may lie there whole.
+    const int64_t slack = bCrop ? CropSlack() : 0;
+    const auto clip = [&](int64_t from, int64_t to, int32_t size, int32_t& first, int32_t& end) {
+        if (from < -1 - slack || to > size + 1 + slack) return false;
+        if (angle == 0.0f && slack == 0 && (to <= 0 || from >= size)) return false;
+        first = static_cast<int32_t>(std::clamp<int64_t>(from, 0, size - 1));
+        end = static_cast<int32_t>(std::clamp<int64_t>(to, first + 1, size));
+        return true;
+    };
+    if (clip(left, right, m_picture.right, rect.left, rect.right) &&
+        clip(top, bottom, m_picture.bottom, rect.top, rect.bottom))
         return S_OK;
-    }
     DbgLog("[ROI] error! image: (%d, %d) roiRegion(%d, %d, %d, %d, %f) srcROI: (%lld, %lld, %lld, %lld)",
            m_picture.right, m_picture.bottom, region.x, region.y, region.width, region.height, region.angle,
            static_cast<long long>(left), static_cast<long long>(top), static_cast<long long>(right),
@@ -255,8 +268,11 @@ HRESULT RenderPlanner::PlanFinish(const ROI& region, const TaskList& tail, Rende
         const int32_t top = bWhole ? crop.nTop : region.y - plan.rectSource.top;
         const int32_t width = bWhole ? crop.nWidth : region.width;
         const int32_t height = bWhole ? crop.nHeight : region.height;
-        const PicturePart cut{
-            plan.rectSource.Width(), plan.rectSource.Height(), {left, top, left + width, top + height}};
+        const PicturePart cut{plan.rectSource.Width(),
+                              plan.rectSource.Height(),
+                              {left, top, left + width, top + height},
+                              CropSlack()};
+        if (!processor->CanFinish(*task, cut)) return E_INVALIDARG;
         plan.finish.push_back({task, processor, cut});
 
         part = {crop.nWidth, crop.nHeight, {0, 0, width, height}};
@@ -280,6 +296,9 @@ HRESULT RenderPlanner::CheckOutput(const RenderPlan& plan) const {
     if (!output.HasSamples()) return S_OK;
     const PixelFormat format = output.ePixelFormat;
     if (format != PF_BGR24 && format != PF_BGRA32 && format != PF_BGRA64) return E_NOTIMPL;
+
+    const ColorSpace space = output.eColorSpace;
+    if (space != SRGB_SPACE && space != SRGB64_SPACE && space != ROMMRGB_SPACE) return E_INVALIDARG;
 
     const MVRECT result = plan.finish.empty() ? plan.rectSource : plan.finish.back().part.rect;
     const int64_t rowBytes = int64_t{output.nWidth} * PixelLayoutOf(format).BytesPerPixel();

@@ -87,6 +87,7 @@ private:
     HRESULT m_fnUpdateInfo(ROI& region, TaskList& tasks) const;
     void m_fnSplitTaskList(RenderPlan& plan, TaskList& tail) const;
     void m_fnPruneTaskList(PlannedTasks& tasks) const;
+    int32_t CropSlack() const;
     HRESULT m_fnComputeSourceROI(const ROI& region, bool bCrop, MVRECT& rect) const;
     MVRECT m_fnExtendSourceRect(const PlannedTasks& tasks, MVRECT rect) const;
     HRESULT PlanFinish(const ROI& region, const TaskList& tail, RenderPlan& plan) const;

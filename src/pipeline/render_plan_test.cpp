@@ -116,12 +116,14 @@ TEST(RenderPlan, CropWithoutItsEffectFails) {
     EXPECT_TRUE(output == untouched);
 }
 
-// Plans for a picture that has no pixels.
+// Plans for a picture whose pixels nobody reads.
 class Planner {
 public:
     Planner(int32_t width, int32_t height, PropertyBlock properties = kInitialProperties)
         : m_properties(properties) {
         BufferData picture;
+        static uint8_t pixel;
+        picture.pBuffer = &pixel;
         picture.nWidth = width;
         picture.nHeight = height;
         m_source.source = picture;
@@ -195,13 +197,12 @@ TEST(RenderPlan, TurnedRegions) {
         EXPECT_EQ(c.box, plan.rectSource) << c.region.angle;
     }
 
-    // Taken over from the crop, a region may be wider than the picture.
+    // A region may be wider than the picture.
     const TaskList quarter{std::make_shared<CropSetting>(TASK_CROP_ROTATE, CropRegion{90, 0, 100, 100, 40}),
                            std::make_shared<COutputBufferSetting>()};
     RenderPlan plan;
     EXPECT_EQ(S_OK, Planner(40, 100).Plan({}, quarter, plan));
     EXPECT_EQ((MVRECT{0, 0, 40, 100}), plan.rectSource);
-    EXPECT_EQ(E_INVALIDARG, Planner(40, 100).Plan({0, 100, 100, 40, 90}, quarter, plan));
 }
 
 TEST(RenderPlan, TasksBehindAMarginSeeOnlyTheirBlock) {

@@ -12,12 +12,17 @@ HRESULT MakeWorkingPicture(const HostRows& host, WorkingPicture& picture) {
         return S_OK;
     }
     if (host.ppBuffer) return E_NOTIMPL;
+    if (!host.HasSamples()) {
+        picture.rows = host;  // for its size; no render accepts it
+        return S_OK;
+    }
 
     PixelBuffer converted;
     converted.nWidth = host.nWidth;
     converted.nHeight = host.nHeight;
     converted.nStride = host.nWidth * 4;
-    platform::Pages pages(static_cast<size_t>(host.nWidth) * host.nHeight * 4 * sizeof(uint16_t));
+    auto pages =
+        platform::Pages::Scratch(static_cast<size_t>(host.nWidth) * host.nHeight * 4 * sizeof(uint16_t));
     CHECK_ALLOC(pages);
     converted.pBuffer = pages.Data<uint16_t>();
     CHECK_HR(g_ROMMRGBColorContext.ReadHostRowsToProPhotoRGB(host, host.Rect(), converted));

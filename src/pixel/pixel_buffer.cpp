@@ -72,9 +72,9 @@ template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<floa
 
 HRESULT CopyPixelBuffer(const PixelBuffer& pixelBufferIn, OwnedPixelBuffer& pixelBufferOut) {
     if (!pixelBufferIn.pBuffer) return E_INVALIDARG;
-    CHECK_HR(CreatePixelBuffer(pixelBufferIn.nWidth, pixelBufferIn.nHeight, pixelBufferIn.nStride,
-                               pixelBufferIn.nColorDepth, pixelBufferIn.nChannelBoundary, pixelBufferOut,
-                               pixelBufferIn.nChannel));
+    CHECK_HR(Create<platform::Pages::Scratch>(
+        pixelBufferIn.nWidth, pixelBufferIn.nHeight, pixelBufferIn.nStride, pixelBufferIn.nColorDepth,
+        pixelBufferIn.nChannelBoundary, pixelBufferOut, pixelBufferIn.nChannel));
     uint16_t* const samples = pixelBufferOut.pBuffer;
     static_cast<PixelBuffer&>(pixelBufferOut) = pixelBufferIn;
     pixelBufferOut.pBuffer = samples;

@@ -7,6 +7,7 @@
 
 #include "platform/pages.h"
 #include "runtime/kernel_testing.h"
+#include "runtime/memory_testing.h"
 
 namespace pixora {
 namespace {
@@ -226,16 +227,12 @@ void ExpectChecks(const Operation<T>& operation) {
     nowhere.first = nullptr;
     EXPECT_EQ(E_POINTER, operation.run(nowhere, result.View(), 3));
     EXPECT_EQ(E_POINTER, operation.run(in, nowhere, 3));
-    int32_t allocations = 0;
-    for (;; ++allocations) {
-        platform::FailPagesAfter(allocations);
-        const HRESULT hr = operation.run(in, result.View(), 3);
-        platform::FailPagesAfter(-1);
-        if (hr == S_OK) break;
-        EXPECT_TRUE(FAILED(hr));
-        EXPECT_TRUE(result == before);
-    }
-    EXPECT_GT(allocations, 0);
+    EXPECT_TRUE(result == before);
+    testing::RefuseEachAllocation([&](testing::Refusal& refusal) {
+        result = before;
+        const HRESULT hr = refusal.During([&] { return operation.run(in, result.View(), 3); });
+        EXPECT_EQ(FAILED(hr), result == before);
+    });
 }
 
 TEST(BoxBlur, CopiesAtRadius0AndRefusesWithoutWriting) {

@@ -262,7 +262,7 @@ private:
         const SharpnessInfo& info = analysis().sharpnessInfo;
         const PixelBuffer& in = call.in;
         OwnedPixelBuffer luma;
-        CHECK_HR(CreatePixelBuffer(in.nWidth, in.nHeight, in.nWidth, 16, in.nChannelBoundary, luma, 1));
+        CHECK_HR(CreateScratchBuffer(in.nWidth, in.nHeight, 1, luma, 16, in.nChannelBoundary));
         CHECK_HR(RGBToLumiColorSpace(in, luma));
         CHECK_HR(engine().GetBlurTenfold(luma, entry.ImageBuffer, call.setting.fRadius));
         CHECK_HR(engine().GetNormalEdge(luma, entry.ImageBuffer, info));
@@ -319,9 +319,9 @@ HRESULT CInternalSharpnessInfo::Process(const Call& call) const {
     OwnedPixelBuffer pixels, luma;
     OwnedIntPixelBuffer image;
     const int32_t width = std::min(kTile, source.nWidth), height = std::min(kTile, source.nHeight);
-    CHECK_HR(CreatePixelBuffer(width, height, width * 4, 16, 65535, pixels));
-    CHECK_HR(CreatePixelBuffer(width, height, width, 16, 65535, luma, 1));
-    CHECK_HR(CreateIntPixelBuffer(width, height, width, 16, 65535, image));
+    CHECK_HR(CreateScratchBuffer(width, height, 4, pixels));
+    CHECK_HR(CreateScratchBuffer(width, height, 1, luma));
+    CHECK_HR(CreateScratchBuffer(width, height, 1, image));
 
     SharpnessInfo info;
     for (int32_t y = 0; y < source.nHeight; y += kTile) {

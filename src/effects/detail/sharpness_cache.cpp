@@ -3,21 +3,15 @@
 #include "effects/detail/sharpness.h"
 
 namespace pixora {
-namespace {
-
-constexpr int32_t kDepth = 16, kBoundary = 65535;
-
-}  // namespace
 
 HRESULT SharpnessTaskCache::CreateCache(int32_t width, int32_t height) {
-    CHECK_HR(CreateIntPixelBuffer(width, height, width, kDepth, kBoundary, ImageBuffer));
+    CHECK_HR(CreateScratchBuffer(width, height, 1, ImageBuffer));
     DbgLog("[DataCache] create sharpness ImageBuffer: (%d, %d)", width, height);
     return S_OK;
 }
 
 HRESULT SharpnessTaskCache::CreateMask() {
-    CHECK_HR(CreatePixelBuffer(ImageBuffer.nWidth, ImageBuffer.nHeight, ImageBuffer.nStride, kDepth,
-                               kBoundary, MaskBuffer, 1));
+    CHECK_HR(CreateScratchBuffer(ImageBuffer.nWidth, ImageBuffer.nHeight, 1, MaskBuffer));
     DbgLog("[DataCache] create sharpness MaskBuffer: (%d, %d)", MaskBuffer.nWidth, MaskBuffer.nHeight);
     return S_OK;
 }
