@@ -14,6 +14,7 @@ namespace {
 
 constexpr int32_t kWidth = 6000, kHeight = 4000;
 constexpr int64_t kPixels = int64_t{kWidth} * kHeight;
+constexpr int32_t kPreviewWidth = 1936;  // 2.5 megapixels
 
 // A sample enlarged, with the grain of a camera.
 Picture MakePhoto(int32_t width) {
@@ -100,7 +101,6 @@ public:
         return Push({TASK_WHITE_BALANCE}) && Render();
     }
 
-    void UseCaches() { SetProperty(*m_engine, PROPERTY_ALL_CACHES, 1); }
     void ForgetTimes() { m_engine->Image_StartRunAllTask(0, 0); }
 
     bool IsEdited() const { return m_result.pixels != m_photo.pixels; }
@@ -174,7 +174,7 @@ long PageFaults() {
 }
 
 void Preview(benchmark::State& state, Slider move) {
-    Session session(1936);
+    Session session(kPreviewWidth);
     session.UseCaches();
     bench::UseWorkers(static_cast<int32_t>(state.range(0)));
     if (!session.Open() || !session.IsEdited()) state.SkipWithError("not rendered");
@@ -206,8 +206,6 @@ void First(benchmark::State& state) {
     });
 }
 BENCHMARK(First)->Name("RenderPhoto/first")->UseManualTime()->Unit(benchmark::kMillisecond);
-
-constexpr int32_t kPreviewWidth = 1936;  // 2.5 megapixels
 
 // Times step(), which has to change the picture.
 template <class Step>
@@ -249,7 +247,7 @@ void WithLight(benchmark::State& state) {
     bench::Measure(state, state.range(0) * session.Result().height, [&] {
         if (!session.MoveLightSlider()) state.SkipWithError("not rendered");
     });
-    ReportSteps(state, session);
+    ReportSteps(state, session, &Session::MoveLightSlider);
 }
 BENCHMARK(WithLight)
     ->Name("RenderPhoto/light")
