@@ -295,7 +295,7 @@ TEST(MaskLifetime, EndsWithTheFirstRenderThatNoLongerNamesIt) {
     EXPECT_GE(platform::PagesInUse(), nBefore + 2 * kWidth * kHeight);
 
     easel.Render({Exposing({kBrush, kGradient}, 0)});
-    EXPECT_EQ(E_INVALIDARG, easel.Render({}, easel.Blank(), {-1, 0, 5, 5}));
+    EXPECT_EQ(E_INVALIDARG, easel.Render({}, easel.Blank(), {-2, 0, 5, 5}));
     easel.Image().WithRenderer([](Renderer& renderer, const RenderRequest&) { return renderer.Render({}); });
     EXPECT_EQ(4095, MaskAt(easel.Render({Showing(kBrush), Exposing({kGradient}, 0)}), 50, 50));
 
