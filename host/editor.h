@@ -101,6 +101,7 @@ public:
     // Records count in pixels of the photo, whatever the size of the buffer. These take shares of it.
     int32_t Width() const { return m_photo.m_pixels.nWidth; }
     int32_t Height() const { return m_photo.m_pixels.nHeight; }
+    const BufferData& PhotoPixels() const { return m_photo.m_pixels; }
     int32_t X(double share) const { return Round(share * Width()); }
     int32_t Y(double share) const { return Round(share * Height()); }
     int32_t Length(double share) const;  // of the longer side; at least a pixel

@@ -52,4 +52,9 @@ MaskRef SendPainted(Editor& e, const std::function<double(Place)>& cover, int32_
     return e.SendRaw(std::move(plane), {.nFeather = feather});
 }
 
+void Expose(Editor& e, MaskRef mask, double stops) {
+    AddMask(e.task.toneMaskSetting, mask, {.dExposure = e.Slider(stops)});
+    e.Push(TASK_TONE_MASK);
+}
+
 }  // namespace pixora::host

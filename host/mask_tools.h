@@ -40,4 +40,7 @@ MaskRef SendEllipse(Editor& e, Place centre, double radiusX, double radiusY, dou
 // A plane that the host paints: cover(place) is 0 to 1.
 MaskRef SendPainted(Editor& e, const std::function<double(Place)>& cover, int32_t feather = 0);
 
+// The plainest edit inside a mask, with one slider.
+void Expose(Editor& e, MaskRef mask, double stops);
+
 }  // namespace pixora::host

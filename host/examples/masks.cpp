@@ -4,11 +4,6 @@
 namespace pixora::host {
 namespace {
 
-void Expose(Editor& e, MaskRef mask, double stops) {
-    AddMask(e.task.toneMaskSetting, mask, {.dExposure = e.Slider(stops)});
-    e.Push(TASK_TONE_MASK);
-}
-
 // A soft stroke, a hard one, and one that erases across both.
 void Brush(Editor& e) {
     const BrushTip soft{.innerRadius = .04, .outerRadius = .09, .flow = 50};

@@ -5,8 +5,12 @@
 // to the host and is used during the call only, except where a Begin says otherwise. Flags are bytes,
 // non-zero means set.
 //
-// Every method answers E_POINTER for missing pixels, records and arrays. The methods of one engine object are
-// meant for one thread at a time.
+// Every method answers E_POINTER for missing pixels, records and arrays, and E_INVALIDARG for a buffer,
+// stride or region that is too small for what is read or written, and for a value that is not finite or
+// outside its range. Such a call writes nothing, and no call writes the padding of rows. The methods of one
+// engine object are meant for one thread at a time.
+//
+// To edit inside a selection, send its path as a SelectionMaskInfo, or its matte as a RawMaskInfo (masks.h).
 #pragma once
 
 #include <cstdint>
@@ -20,12 +24,12 @@ namespace pixora {
 
 // What CombineSelectionMasks does, and what its pSetting points to.
 enum SelectionMaskKind : int32_t {
-    SELECTION_MASK_UNION = 0,
+    SELECTION_MASK_UNION = 0,  // both work on bits, so they suit masks of 0 and 255
     SELECTION_MASK_INTERSECTION = 1,
     SELECTION_MASK_LENS_CORRECT = 2,  // LensCorrectMaskSetting; mask2 is not used
-    SELECTION_MASK_ROTATE_CROP = 3,   // RotateCropMaskSetting
-    SELECTION_MASK_FEATHER = 4,       // int32_t, radius in pixels
-    SELECTION_MASK_GROW = 5,          // int32_t, radius in pixels; negative shrinks
+    SELECTION_MASK_ROTATE_CROP = 3,   // RotateCropMaskSetting; a turn may give 254 inside
+    SELECTION_MASK_FEATHER = 4,       // int32_t, radius in pixels; 0 or less copies
+    SELECTION_MASK_GROW = 5,          // int32_t, radius in pixels; negative shrinks, from the border too
 };
 
 struct LensCorrectMaskSetting {
@@ -48,11 +52,21 @@ struct SelectionResult {
     BufferData mask;  // pBuffer, nWidth, nHeight and nStride count
 };
 
-// Handed to the selection library as it is.
+// One click of the magic selection. Each channel's lowest and highest value within the radius, widened by the
+// tolerance, make a range. The stroke takes the pixels inside all three ranges that join (x, y) by steps up,
+// down, left and right; with "everywhere", all of them.
 struct SelectionStroke {
-    int32_t nValues[3] = {};
-    uint8_t byValues[3] = {};
-    uint64_t nValue = 0;
+    int32_t nValues[3] = {};   // x, y, radius (0 or more)
+    uint8_t byValues[3] = {};  // subtract, tolerance, everywhere
+    uint64_t nValue = 0;       // no influence
+};
+
+// How a piece joins the hard mask of soft masking.
+enum MattingMode : int32_t {
+    MATTING_REPLACE = 0,
+    MATTING_ADD = 1,
+    MATTING_SUBTRACT = 2,
+    MATTING_INTERSECT = 3
 };
 
 struct LassoPoint {
@@ -66,6 +80,7 @@ public:
     // ---- Masks and paths ----
 
     // Computes the path of a mask. CopySelectionPath hands it out once, into room for *pnRunCount runs.
+    // E_INVALIDARG where a run would leave 0..32767.
     virtual HRESULT GetSelectionPath(const BufferData* pMask, uint32_t* pnRunCount) = 0;
     virtual HRESULT CopySelectionPath(MaskRun* pslPath) = 0;
 
@@ -79,6 +94,7 @@ public:
                                           const BufferData* pOutput) = 0;
 
     // eKind is a SelectionMaskKind, E_INVALIDARG for any other. All three masks are required for every kind.
+    // The output may be one of the inputs. It has the size of pMask1, except for a turn.
     virtual HRESULT CombineSelectionMasks(const BufferData* pMask1, const BufferData* pMask2, int32_t eKind,
                                           const void* pSetting, const BufferData* pOutput) = 0;
 
@@ -89,41 +105,84 @@ public:
     virtual HRESULT HitTestSelectionPath(int32_t nRunCount, const MaskRun* pslPath, int32_t x, int32_t y,
                                          uint8_t* pbInside) = 0;
 
-    // ---- Tools of the selection library ----
+    // ---- Tools of the segmentation module ----
     //
-    // Begin opens a tool on an 8-bit blue-green-red picture, End closes it. In between the other methods
-    // answer what the library answers; outside, and without the library, E_POINTER. Methods declared without
-    // arguments hand theirs on to the library, which defines them.
+    // Begin opens a tool on a copy of an 8-bit blue-green-red picture, whatever format its descriptor names.
+    // End closes it, and so does a Begin that fails. While a tool is closed, and without Orvin.so, its
+    // methods answer E_POINTER. Masks have the picture's size unless said, and a point outside the picture
+    // counts as its nearest pixel. Arguments without a name have no influence; methods without arguments,
+    // other than End, answer E_NOTIMPL.
 
+    // Removes specks and holes: a pixel becomes 255 where more than half of the 5 x 5 around it are 128 or
+    // more, else 0. Post-processing needs no Begin.
     virtual HRESULT PostProcessing_Op2(const BufferData* pSource, const BufferData* pDestination) = 0;
-    virtual HRESULT PostProcessing_Op4(const BufferData* pImage, const BufferData* pA,
-                                       const BufferData* pB) = 0;
+
+    // Step 1 of soft masking, with softness 5 and a radius of 1/200 of the longer side, from 2 to 100.
+    virtual HRESULT PostProcessing_Op4(const BufferData* pImage, const BufferData* pHard,
+                                       const BufferData* pMatte) = 0;
+
+    // ---- Magic selection ----
 
     virtual HRESULT MagicSelection_Begin(const BufferData* pInput) = 0;
     virtual HRESULT MagicSelection_End() = 0;
+
+    // Sets what the stroke takes to 255 (subtract: 0) and leaves the rest of the mask.
     virtual HRESULT MagicSelection_Op5(const SelectionStroke* pStroke, SelectionResult* pResult) = 0;
     virtual HRESULT MagicSelection_Op6() = 0;
     virtual HRESULT MagicSelection_Op7() = 0;
     virtual HRESULT MagicSelection_Op8() = 0;
     virtual HRESULT MagicSelection_Op9() = 0;
+
+    // Fills the mask with nValue (0..255) and applies nCount strokes in order: the way to undo one.
     virtual HRESULT MagicSelection_Op10(SelectionResult* pResult, const SelectionStroke* pStroke,
                                         int32_t nValue, int32_t nCount) = 0;
 
+    // ---- Magnetic lasso ----
+    //
+    // Anchors, joined by the cheapest ways. A pixel's edge strength e is (|gx| + |gy|) / 4 of the Sobel
+    // filter in its strongest channel, at most 255. A step onto it costs 5, diagonally 7, times floor(1024 /
+    // (4 + floor(pull * e))). A way stays in the box around its ends, grown by the margin, and is searched
+    // again only when one of its ends changes. Without the anchor or way that it needs, a method answers
+    // E_FAIL.
+
     virtual HRESULT MagneticLasso_Begin(const BufferData* pInput) = 0;
-    virtual HRESULT MagneticLasso_End() = 0;
+    virtual HRESULT MagneticLasso_End() = 0;  // S_OK for a closed tool too
+
+    // Starts anew with one anchor.
     virtual HRESULT MagneticLasso_Op6(int32_t x, int32_t y) = 0;
+
+    // Closes the anchors with one more way and fills the mask as the polygon lasso does. The anchors stay.
     virtual HRESULT MagneticLasso_Op21(SelectionResult* pResult) = 0;
     virtual HRESULT MagneticLasso_Op5() = 0;
-    virtual HRESULT MagneticLasso_Op7(int32_t x, int32_t y, int32_t a, float f, uint64_t b, uint64_t c) = 0;
+
+    // The pointer is at x, y: a loose way leads there from the last anchor, until the next change. Margin
+    // (0..1000, at first 40) and pull (0..1, at first 1) hold for later ways too.
+    virtual HRESULT MagneticLasso_Op7(int32_t x, int32_t y, int32_t nMargin, float fPull, uint64_t,
+                                      uint64_t) = 0;
+
+    // Adds an anchor at the end.
     virtual HRESULT MagneticLasso_Op8(int32_t x, int32_t y) = 0;
-    virtual HRESULT MagneticLasso_Op9(int32_t* pnX, int32_t* pnY, int32_t x, int32_t y) = 0;
+
+    // The strongest edge within 10 pixels, the nearest of equals.
+    virtual HRESULT MagneticLasso_Op9(int32_t* pnEdgeX, int32_t* pnEdgeY, int32_t x, int32_t y) = 0;
     virtual HRESULT MagneticLasso_Op18() = 0;
-    virtual HRESULT MagneticLasso_Op10(uint64_t a, LassoPoint* pPoint, int32_t x, int32_t y, int32_t b) = 0;
+
+    // The nearest anchor within nReach pixels (0 or more) with flag 1, else x, y with flag 0.
+    virtual HRESULT MagneticLasso_Op10(uint64_t, LassoPoint* pAnchor, int32_t x, int32_t y,
+                                       int32_t nReach) = 0;
+
+    // Removes the nearest anchor.
     virtual HRESULT MagneticLasso_Op11(int32_t x, int32_t y) = 0;
+
+    // Puts a new anchor into the way that passes nearest.
     virtual HRESULT MagneticLasso_Op12(int32_t x, int32_t y) = 0;
+
+    // Op13 takes hold of the nearest anchor, Op14 moves the held one.
     virtual HRESULT MagneticLasso_Op13(int32_t x, int32_t y) = 0;
-    virtual HRESULT MagneticLasso_Op14(int32_t x, int32_t y, uint64_t a, uint64_t b) = 0;
+    virtual HRESULT MagneticLasso_Op14(int32_t x, int32_t y, uint64_t, uint64_t) = 0;
     virtual HRESULT MagneticLasso_Op15() = 0;
+
+    // All pixels of the ways in order, the loose one last; joints once, flag 1 on anchors.
     virtual HRESULT MagneticLasso_GetPathCount(int32_t* pnCount) = 0;
     virtual HRESULT MagneticLasso_GetPath(LassoPoint* plpPath) = 0;  // room for the path's count
     virtual HRESULT MagneticLasso_Op19() = 0;
@@ -134,33 +193,60 @@ public:
     // Only the size of the canvas is kept.
     virtual HRESULT BasicLasso_Begin(const BufferData* pCanvas) = 0;
     virtual HRESULT BasicLasso_End() = 0;
+
+    // A point outside the canvas counts as its nearest pixel. E_FAIL without a canvas.
     virtual HRESULT BasicLasso_AddPoint(int32_t x, int32_t y) = 0;
 
-    // Closes the polygon, fills it into a mask of the canvas's size and forgets its points. E_FAIL if it
-    // has none.
+    // Closes the polygon, fills it into a mask of the canvas's size and forgets its points, unless there
+    // is only one. Outside is all that can be reached from the border without touching an edge. E_FAIL
+    // without points.
     virtual HRESULT BasicLasso_DrawMask(SelectionResult* pResult) = 0;
     virtual HRESULT BasicLasso_GetPathCount(uint32_t* pnCount) = 0;
     virtual HRESULT BasicLasso_GetPath(LassoPoint* plpPath) = 0;  // room for the path's count
     virtual HRESULT BasicLasso_ClearPath() = 0;
 
-    // ---- Soft masks, again from the library ----
+    // ---- Soft masking, again of the module ----
+    //
+    // Keeps a hard mask and makes its matte in four steps, each rounded to 0..255. First values in brackets.
+    //   1. The guided filter with the picture I as guide. In each square window of the radius,
+    //      a = (cov(I) + softness² × identity)⁻¹ cov(I, mask) and b = mean(mask) − a · mean(I). The result
+    //      is mean(a) · I + mean(b) over the same window.
+    //   2. Contrast: level + gain × (value − level).
+    //   3. Feather: a share of the box blur is mixed in.
+    //   4. Inversion, then times the opacity.
 
+    // Copies pForeImage as the hard mask and writes its first matte into pAlphaImage. Radius 0..100.
     virtual HRESULT AlphaMatting_Begin(const BufferData* pInput, const BufferData* pForeImage,
-                                       const BufferData* pAlphaImage, int32_t n) = 0;
+                                       const BufferData* pAlphaImage, int32_t nRadius) = 0;
     virtual HRESULT AlphaMatting_End() = 0;
-    virtual HRESULT AlphaMatting_Op5(int32_t eMode) = 0;  // 0..3, E_INVALIDARG otherwise
-    virtual HRESULT AlphaMatting_Op6(uint64_t a, uint64_t b, int32_t c, int32_t d, int32_t e,
-                                     const BufferData* pMask) = 0;
-    virtual HRESULT AlphaMatting_Op7(float f) = 0;
-    virtual HRESULT AlphaMatting_Op8(float f, int32_t n) = 0;
-    virtual HRESULT AlphaMatting_Op9(float f, int32_t n) = 0;
-    virtual HRESULT AlphaMatting_Op10(int32_t n, uint8_t bFlag) = 0;
-    virtual HRESULT AlphaMatting_Op11(int32_t n, uint8_t bFlag) = 0;
-    virtual HRESULT AlphaMatting_Op12(float f) = 0;
-    virtual HRESULT AlphaMatting_Op13(float f, const BufferData* pA, const BufferData* pB) = 0;
-    virtual HRESULT AlphaMatting_Reserved() = 0;  // S_OK, does nothing
-    virtual HRESULT AlphaMatting_Op15(const BufferData* pA, const BufferData* pB) = 0;
-    virtual HRESULT AlphaMatting_Op18(const BufferData* pA, const BufferData* pB) = 0;
+
+    // Op6 joins a piece of any size to the hard mask, in the MattingMode of Op5 [replace]. The piece lies at
+    // the corner of its region plus the shift; its samples above the threshold count as 255, all else as 0.
+    virtual HRESULT AlphaMatting_Op5(int32_t eMode) = 0;
+    virtual HRESULT AlphaMatting_Op6(uint64_t, uint64_t, int32_t nShiftX, int32_t nShiftY, int32_t nThreshold,
+                                     const BufferData* pPiece) = 0;
+
+    // Softness 1..255 [5]; gain 0..100 [1] and level 0..255 [128]; the feather's share 0..1 [0] and radius
+    // 0..100 [0].
+    virtual HRESULT AlphaMatting_Op7(float fSoftness) = 0;
+    virtual HRESULT AlphaMatting_Op8(float fGain, int32_t nLevel) = 0;
+    virtual HRESULT AlphaMatting_Op9(float fShare, int32_t nRadius) = 0;
+
+    // Grows the hard mask by 0..100 pixels, or without the flag shrinks it.
+    virtual HRESULT AlphaMatting_Op10(int32_t nRadius, uint8_t bGrow) = 0;
+
+    // The radius of Begin, and inversion [off]; opacity 0..1 [1].
+    virtual HRESULT AlphaMatting_Op11(int32_t nRadius, uint8_t bInvert) = 0;
+    virtual HRESULT AlphaMatting_Op12(float fOpacity) = 0;
+
+    // For one rectangle of the picture, the region of both masks: mixed = share × matte + (1 − share) × base,
+    // with a share of 0..1.
+    virtual HRESULT AlphaMatting_Op13(float fShare, const BufferData* pBase, const BufferData* pMixed) = 0;
+    virtual HRESULT AlphaMatting_Reserved() = 0;  // S_OK at any time, does nothing
+
+    // Op15 hands out the hard mask and its matte. Op18 makes the matte of another mask, and keeps nothing.
+    virtual HRESULT AlphaMatting_Op15(const BufferData* pHard, const BufferData* pMatte) = 0;
+    virtual HRESULT AlphaMatting_Op18(const BufferData* pHard, const BufferData* pMatte) = 0;
     virtual HRESULT AlphaMatting_Op2() = 0;
     virtual HRESULT AlphaMatting_Op16() = 0;
     virtual HRESULT AlphaMatting_Op21() = 0;
@@ -173,7 +259,8 @@ public:
     virtual HRESULT ManualBrush_End() = 0;
 
     // Copies the mask into the output unless both are the same, then paints (or erases) from the last point
-    // to this one; bNewStroke starts anew.
+    // to this one; bNewStroke starts anew. So a stroke adds up only where the mask of Begin is the output
+    // too. Point and radius fit 16 bits with a sign; radius 0 only moves the last point.
     virtual HRESULT ManualBrush_AddPoint(int32_t x, int32_t y, int32_t nRadius, uint8_t bNewStroke,
                                          uint8_t bPaint, const BufferData* pOutput) = 0;
 

@@ -2,10 +2,12 @@
 
 #include "com/services.h"
 #include "pipeline/master_image.h"
+#include "selection/selection_handler.h"
 
 namespace pixora {
 
-CPixora::CPixora(IUnknown* pOuter) : CUnknown(pOuter) {
+CPixora::CPixora(IUnknown* pOuter)
+    : CUnknown(pOuter), m_SelectionHandler(std::make_unique<CSelectionHandler>()) {
     m_fnReadRegistry();
     const HostCall call(__func__);
     call.LogEntry();

@@ -19,6 +19,7 @@ namespace pixora {
 
 class CImage;
 class CMasterImage;
+struct CSelectionHandler;
 
 // The engine object: what a host holds and calls.
 class CPixora final : public CUnknown, public ISelectionTool, public IPixora2 {
@@ -206,7 +207,8 @@ public:
     HRESULT HitTestSelectionPath(int32_t nRunCount, const MaskRun* pslPath, int32_t x, int32_t y,
                                  uint8_t* pbInside) override;
     HRESULT PostProcessing_Op2(const BufferData* pSource, const BufferData* pDestination) override;
-    HRESULT PostProcessing_Op4(const BufferData* pImage, const BufferData* pA, const BufferData* pB) override;
+    HRESULT PostProcessing_Op4(const BufferData* pImage, const BufferData* pHard,
+                               const BufferData* pMatte) override;
     HRESULT MagicSelection_Begin(const BufferData* pInput) override;
     HRESULT MagicSelection_End() override;
     HRESULT MagicSelection_Op5(const SelectionStroke* pStroke, SelectionResult* pResult) override;
@@ -221,15 +223,16 @@ public:
     HRESULT MagneticLasso_Op6(int32_t x, int32_t y) override;
     HRESULT MagneticLasso_Op21(SelectionResult* pResult) override;
     HRESULT MagneticLasso_Op5() override;
-    HRESULT MagneticLasso_Op7(int32_t x, int32_t y, int32_t a, float f, uint64_t b, uint64_t c) override;
+    HRESULT MagneticLasso_Op7(int32_t x, int32_t y, int32_t nMargin, float fPull, uint64_t,
+                              uint64_t) override;
     HRESULT MagneticLasso_Op8(int32_t x, int32_t y) override;
-    HRESULT MagneticLasso_Op9(int32_t* pnX, int32_t* pnY, int32_t x, int32_t y) override;
+    HRESULT MagneticLasso_Op9(int32_t* pnEdgeX, int32_t* pnEdgeY, int32_t x, int32_t y) override;
     HRESULT MagneticLasso_Op18() override;
-    HRESULT MagneticLasso_Op10(uint64_t a, LassoPoint* pPoint, int32_t x, int32_t y, int32_t b) override;
+    HRESULT MagneticLasso_Op10(uint64_t, LassoPoint* pAnchor, int32_t x, int32_t y, int32_t nReach) override;
     HRESULT MagneticLasso_Op11(int32_t x, int32_t y) override;
     HRESULT MagneticLasso_Op12(int32_t x, int32_t y) override;
     HRESULT MagneticLasso_Op13(int32_t x, int32_t y) override;
-    HRESULT MagneticLasso_Op14(int32_t x, int32_t y, uint64_t a, uint64_t b) override;
+    HRESULT MagneticLasso_Op14(int32_t x, int32_t y, uint64_t, uint64_t) override;
     HRESULT MagneticLasso_Op15() override;
     HRESULT MagneticLasso_GetPathCount(int32_t* pnCount) override;
     HRESULT MagneticLasso_GetPath(LassoPoint* plpPath) override;
@@ -243,21 +246,21 @@ public:
     HRESULT BasicLasso_GetPath(LassoPoint* plpPath) override;
     HRESULT BasicLasso_ClearPath() override;
     HRESULT AlphaMatting_Begin(const BufferData* pInput, const BufferData* pForeImage,
-                               const BufferData* pAlphaImage, int32_t n) override;
+                               const BufferData* pAlphaImage, int32_t nRadius) override;
     HRESULT AlphaMatting_End() override;
     HRESULT AlphaMatting_Op5(int32_t eMode) override;
-    HRESULT AlphaMatting_Op6(uint64_t a, uint64_t b, int32_t c, int32_t d, int32_t e,
-                             const BufferData* pMask) override;
-    HRESULT AlphaMatting_Op7(float f) override;
-    HRESULT AlphaMatting_Op8(float f, int32_t n) override;
-    HRESULT AlphaMatting_Op9(float f, int32_t n) override;
-    HRESULT AlphaMatting_Op10(int32_t n, uint8_t bFlag) override;
-    HRESULT AlphaMatting_Op11(int32_t n, uint8_t bFlag) override;
-    HRESULT AlphaMatting_Op12(float f) override;
-    HRESULT AlphaMatting_Op13(float f, const BufferData* pA, const BufferData* pB) override;
+    HRESULT AlphaMatting_Op6(uint64_t, uint64_t, int32_t nShiftX, int32_t nShiftY, int32_t nThreshold,
+                             const BufferData* pPiece) override;
+    HRESULT AlphaMatting_Op7(float fSoftness) override;
+    HRESULT AlphaMatting_Op8(float fGain, int32_t nLevel) override;
+    HRESULT AlphaMatting_Op9(float fShare, int32_t nRadius) override;
+    HRESULT AlphaMatting_Op10(int32_t nRadius, uint8_t bGrow) override;
+    HRESULT AlphaMatting_Op11(int32_t nRadius, uint8_t bInvert) override;
+    HRESULT AlphaMatting_Op12(float fOpacity) override;
+    HRESULT AlphaMatting_Op13(float fShare, const BufferData* pBase, const BufferData* pMixed) override;
     HRESULT AlphaMatting_Reserved() override;
-    HRESULT AlphaMatting_Op15(const BufferData* pA, const BufferData* pB) override;
-    HRESULT AlphaMatting_Op18(const BufferData* pA, const BufferData* pB) override;
+    HRESULT AlphaMatting_Op15(const BufferData* pHard, const BufferData* pMatte) override;
+    HRESULT AlphaMatting_Op18(const BufferData* pHard, const BufferData* pMatte) override;
     HRESULT AlphaMatting_Op2() override;
     HRESULT AlphaMatting_Op16() override;
     HRESULT AlphaMatting_Op21() override;
@@ -306,6 +309,7 @@ private:
     HRESULT m_fnAnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take take);
 
     CEffectHandler m_EffectHandler;  // must outlive the images
+    const std::unique_ptr<CSelectionHandler> m_SelectionHandler;
 
     CriticalSectionObj m_csLock;  // held while images are registered, rendered and released
     std::mutex m_csConfig;        // held while a property reaches all images

@@ -1,0 +1,79 @@
+// The selection tools, each with exposure inside what it selects.
+#include <span>
+
+#include "example.h"
+#include "selection_tools.h"
+
+namespace pixora::host {
+namespace {
+
+constexpr Place kAroundHead[] = {{.45, .03}, {.55, .075}, {.585, .17}, {.535, .262},
+                                 {.44, .37}, {.355, .26}, {.3, .15},   {.36, .073}};
+
+// Places are shares of the mask.
+void FillPolygon(ISelectionTool& tool, std::span<const Place> corners, Canvas& mask) {
+    const BufferData& size = *mask.Buffer();
+    Check(tool.BasicLasso_Begin(&size));
+    for (const auto [x, y] : corners) Check(tool.BasicLasso_AddPoint(x * size.nWidth, y * size.nHeight));
+    Check(tool.BasicLasso_DrawMask(&mask.result));
+    Check(tool.BasicLasso_End());
+}
+
+// A polygon over the sky, out of which the brush takes the rocket.
+void Selection(Editor& e) {
+    const auto tool = e.SelectionTool();
+    Canvas mask(e.Width(), e.Height());
+    FillPolygon(*tool, std::vector<Place>{{.18, .1}, {.84, .15}, {.66, .78}, {.36, .78}}, mask);
+    Check(tool->ManualBrush_Begin(mask.Buffer()));
+    Check(tool->ManualBrush_AddPoint(e.X(.503), e.Y(.33), e.Length(.035), true, false, mask.Buffer()));
+    Check(tool->ManualBrush_AddPoint(e.X(.503), e.Y(.9), e.Length(.035), false, false, mask.Buffer()));
+    Check(tool->ManualBrush_End());
+    Expose(e, SendSelection(e, mask, {.nFeather = 40}), 1.3);
+}
+
+// One click takes the sky, also between the struts.
+void MagicSelection(Editor& e) {
+    const auto tool = e.SelectionTool();
+    Canvas mask(e.Width(), e.Height());
+    const SelectionStroke click{{e.X(.4), e.Y(.42), e.Length(.06)}, {false, 62, true}};
+    Check(tool->MagicSelection_Begin(Canvas(e.PhotoPixels()).Buffer()));
+    Check(tool->MagicSelection_Op5(&click, &mask.result));
+    Check(tool->MagicSelection_End());
+    Expose(e, SendSelection(e, mask, {.nFeather = 15, .nExpand = -25}), .8);
+}
+
+// Eight clicks around the head; all else goes dark.
+void MagneticLasso(Editor& e) {
+    const auto tool = e.SelectionTool();
+    Canvas mask(e.Width(), e.Height());
+    Check(tool->MagneticLasso_Begin(Canvas(e.PhotoPixels()).Buffer()));
+    for (const auto [x, y] : kAroundHead) Check(tool->MagneticLasso_Op8(e.X(x), e.Y(y)));
+    Check(tool->MagneticLasso_Op21(&mask.result));
+    Check(tool->MagneticLasso_End());
+    Expose(e, SendSelection(e, mask, {.bInvert = true}), -2.5);
+}
+
+// A rough polygon finds the hair. A matte goes as a raw mask, so it is made at the size of the buffer.
+void SoftSelection(Editor& e) {
+    const auto tool = e.SelectionTool();
+    const BufferData& pixels = e.Pixels();
+    Canvas hard(pixels.nWidth, pixels.nHeight), matte(pixels.nWidth, pixels.nHeight);
+    FillPolygon(*tool, kAroundHead, hard);
+    const int32_t radius = std::min(e.BufferX(.03), 100);
+    Check(tool->AlphaMatting_Begin(Canvas(pixels).Buffer(), hard.Buffer(), matte.Buffer(), radius));
+    Check(tool->AlphaMatting_Op8(2.5f, 128));
+    Check(tool->AlphaMatting_Op11(radius, true));
+    Check(tool->AlphaMatting_Op15(hard.Buffer(), matte.Buffer()));
+    Check(tool->AlphaMatting_End());
+    Expose(e, e.SendRaw(std::move(matte.samples)), -1.5);
+}
+
+const Examples kExamples{
+    {"selection", Selection, kLandscape},
+    {"magic_selection", MagicSelection, kLandscape},
+    {"magnetic_lasso", MagneticLasso, kPortrait},
+    {"soft_selection", SoftSelection, kPortrait},
+};
+
+}  // namespace
+}  // namespace pixora::host

@@ -1,0 +1,200 @@
+// Selections in whole renders, where an example never goes.
+#include "example_testing.h"
+#include "runtime/performance_center.h"
+#include "runtime/task_names.h"
+#include "selection_tools.h"
+
+namespace pixora::host {
+namespace {
+
+HostPicture GreyPicture(int32_t width, int32_t height) {
+    HostPicture picture(width, height, PF_BGRA64, ROMMRGB_SPACE);
+    for (int32_t y = 0; y < height; ++y)
+        std::fill_n(reinterpret_cast<uint16_t*>(picture.Rows().Row(y)), 4 * width, 10000);
+    return picture;
+}
+
+int32_t Green(const HostPicture& picture, int32_t x, int32_t y) {
+    return reinterpret_cast<const uint16_t*>(picture.Rows().Row(y))[4 * x + 1];
+}
+
+// A square over columns and rows 100 to 199 of a grey photo, which is brightened by one stop.
+class SelectedSquare {
+public:
+    explicit SelectedSquare(int32_t otherWidth = 200)
+        : m_full(GreyPicture(400, 300)),
+          m_other(GreyPicture(otherWidth, otherWidth * 3 / 4)),
+          desk(BufferData{{m_full.Rows().Row(0)}, m_full.Rows()},
+               BufferData{{m_other.Rows().Row(0)}, m_other.Rows()}, Variants().front()) {
+        for (int16_t y = 100; y < 200; ++y) runs.push_back({100, y, 100});
+    }
+
+    void Send(int32_t nFeather = 0, int32_t nExpand = 0, Size size = kFull) {
+        const SelectionMaskInfo entry{1,     0,          static_cast<int32_t>(runs.size()), nFeather, nExpand,
+                                      false, runs.data()};
+        BaseMaskInfo record(MASK_TYPE_SELECTION);
+        record.pMaskEntries = &entry;
+        record.nMaskEntryCount = 1;
+        desk[size].Send(record);
+    }
+    void Expose(Size size = kFull) {
+        desk[size].task.eEffectVersion = EFFECT_VERSION_6;
+        host::Expose(desk[size], {TASK_SELECTION, 1}, 1);
+    }
+    void Distort(int32_t nDistortion) {
+        desk[kFull].task.lensCorrectSetting = {.nDistortion = nDistortion};
+        desk[kFull].Push(TASK_LENS_CORRECT);
+    }
+    HRESULT Run(const HostPicture& output) {
+        desk[kFull].Start();
+        return desk.Run(kFull, output);
+    }
+
+private:
+    const testing::SwitchesRestored m_restored;
+    const HostPicture m_full, m_other;
+
+public:
+    Desk desk;
+    std::vector<MaskRun> runs;
+};
+
+TEST(SelectionRender, BuffersOfAnyRatioShowASolidSquare) {
+    for (const int32_t width : {400, 200, 800}) {
+        SelectedSquare square(width);
+        square.Send(0, 0, kHalf);
+        square.Expose(kHalf);
+        const HostPicture result = square.desk.Render(kHalf);
+        const int32_t first = width / 4, end = width / 2;
+        const int32_t bottom = width == 200 ? end + 1 : end;  // row 199 is rounded to 100
+        for (int32_t y = 0; y < width * 3 / 4; ++y) {
+            for (const int32_t x : {first - 1, first, end - 1, end}) {
+                const bool bInside = x >= first && x < end && y >= first && y < bottom;
+                ASSERT_NEAR(bInside ? 26766 : 10000, Green(result, x, y), 1)
+                    << width << ": " << x << ", " << y;
+            }
+        }
+    }
+}
+
+TEST(SelectionRender, BlocksAndRegionsHaveNoSeams) {
+    for (const int32_t nExpand : {100, 0, -300}) {
+        SelectedSquare square;
+        square.Send(100, nExpand);
+        square.Expose();
+        square.desk.Choose({});
+        const HostPicture whole = square.desk.Render(kFull);
+        EXPECT_GT(Green(whole, 150, 150), Green(whole, 95, 150));
+        square.desk.Choose({.workers = 8, .blocks = 8, .sideBySide = true});
+        EXPECT_TRUE(Same(whole, square.desk.Render(kFull))) << nExpand;
+        for (int32_t i = 75; i < 125; i += 3) {
+            const MVRECT pixel{i, i + 4, i + 1, i + 5};
+            ASSERT_TRUE(Same(CutOut(whole, pixel), square.desk.Render(kFull, pixel))) << nExpand << ": " << i;
+        }
+    }
+}
+
+TEST(SelectionRender, OnlyAChangedSelectionRunsItsTaskAgain) {
+    SelectedSquare square;
+    Editor& e = square.desk[kFull];
+    square.desk.Choose({.imageCache = true, .dataCache = true});
+    SetProperty(e.Engine(), PROPERTY_PERFORMANCE, 1);
+    square.Expose();
+    int32_t nSaturation = 0;
+    const auto exposes = [&](int32_t nExpand) {
+        square.Send(0, nExpand);
+        e.task.saturationSetting.nSaturation = ++nSaturation;
+        e.Push(TASK_SATURATION);
+        EXPECT_EQ(nExpand > 0, Green(square.desk.Render(kFull), 95, 150) > 20000);
+        std::vector<PerformanceRecord> records;
+        g_PerformanceCenter.GetRecordCount(e.ImageID(), e.BufferID());
+        g_PerformanceCenter.GetRecords(e.ImageID(), e.BufferID(), records);
+        return std::ranges::any_of(records, [](const PerformanceRecord& record) {
+            return record.nCategory == PERFORMANCE_TASK_4 && record.name == GetTaskName(TASK_EXPOSURE_MASK);
+        });
+    };
+    EXPECT_TRUE(exposes(0));
+    exposes(0);  // leaves the snapshot
+    EXPECT_FALSE(exposes(0));
+    EXPECT_TRUE(exposes(100));
+    SetProperty(e.Engine(), PROPERTY_PERFORMANCE, 0);
+}
+
+TEST(SelectionRender, FollowsTheLensWithoutDrifting) {
+    SelectedSquare square;
+    square.desk.Choose({.imageCache = true, .dataCache = true});
+    square.Send();
+    square.Expose();
+    const HostPicture straight = square.desk.Render(kFull);
+    square.Distort(-60);
+    const HostPicture first = square.desk.Render(kFull);
+
+    const auto tool = square.desk[kFull].SelectionTool();
+    const Canvas mask(400, 300);
+    const LensCorrectMaskSetting lens{{.nDistortion = -60}};
+    Check(tool->SelectionPathToMask(100, square.runs.data(), mask.Buffer(), false));
+    Check(tool->CombineSelectionMasks(mask.Buffer(), mask.Buffer(), SELECTION_MASK_LENS_CORRECT, &lens,
+                                      mask.Buffer()));
+    for (int32_t y = 60; y < 240; ++y) {
+        for (int32_t x = 60; x < 240; ++x)
+            ASSERT_EQ(mask.samples[400 * y + x] > 0, Green(first, x, y) > 20000) << x << ", " << y;
+    }
+    for (const int32_t x : {98, 101}) {
+        WarpPoint point{x, 110, -1};
+        Check(square.desk.Engine().GetWarppedPointSetting(400, 300, &lens.lensCorrect, 1, &point));
+        EXPECT_GT(std::abs(point.nX - x), 4);
+        EXPECT_EQ(x > 100, Green(first, point.nX, point.nY) > 20000);
+    }
+
+    for (int32_t i = 1; i <= 10; ++i) {
+        square.Distort(17 * i - 90);
+        square.desk.Render(kFull);
+    }
+    square.Distort(-60);
+    EXPECT_TRUE(Same(first, square.desk.Render(kFull)));
+    square.Distort(0);
+    EXPECT_TRUE(Same(straight, square.desk.Render(kFull)));
+}
+
+TEST(SelectionRender, AFailedMappingFailsTheRenderAndIsTriedAgain) {
+    SelectedSquare square;
+    square.desk.Choose({.imageCache = true, .dataCache = true});
+    square.Send();
+    square.Expose();
+    square.Distort(-60);
+    const HostPicture expected = square.desk.Render(kFull), output = square.desk.Output(kFull);
+    bool bRefused = true;
+    for (int32_t successes = 0; bRefused; ++successes) {
+        square.Distort(30);
+        square.desk.Render(kFull);
+        square.Distort(-60);
+        platform::FailPagesAfter(successes);
+        const HRESULT hr = square.Run(output);
+        bRefused = !platform::FailPagesAfter(-1);
+        EXPECT_TRUE(hr == S_OK || hr == E_OUTOFMEMORY) << successes;
+        ASSERT_TRUE(Same(expected, hr == S_OK ? output : square.desk.Render(kFull))) << successes;
+    }
+}
+
+TEST(SelectionRender, LivesUntilAllIsCleared) {
+    SelectedSquare square;
+    Editor& e = square.desk[kFull];
+    const HostPicture output = square.desk.Output(kFull);
+    square.Expose();
+    EXPECT_EQ(E_INVALIDARG, square.Run(output));
+    square.Send(101);
+    EXPECT_EQ(E_INVALIDARG, square.Run(output));
+    EXPECT_TRUE(output == square.desk.Output(kFull));
+
+    square.Send();
+    const HostPicture expected = square.desk.Render(kFull);
+    e.Call(&IPixora2::Image_ClearTask);
+    square.desk.Render(kFull);
+    e.Push(TASK_TONE_MASK);
+    EXPECT_TRUE(Same(expected, square.desk.Render(kFull)));
+    e.Call(&IPixora2::Image_ClearAllEffectInfo);
+    EXPECT_EQ(E_INVALIDARG, square.Run(output));
+}
+
+}  // namespace
+}  // namespace pixora::host

@@ -1,0 +1,37 @@
+#include "selection_tools.h"
+
+namespace pixora::host {
+
+Canvas::Canvas(int32_t width, int32_t height, PixelFormat format) {
+    BufferData& buffer = result.mask;
+    buffer.nWidth = width;
+    buffer.nHeight = height;
+    buffer.nStride = format == PF_BGR24 ? 3 * width : width;
+    buffer.ePixelFormat = format;
+    samples.resize(static_cast<size_t>(buffer.nStride) * height);
+    buffer.pBuffer = samples.data();
+}
+
+Canvas::Canvas(const BufferData& picture) : Canvas(picture.nWidth, picture.nHeight, PF_BGR24) {
+    const int32_t bytes = picture.ePixelFormat == PF_BGRA64 ? 2 : 1;
+    uint8_t* to = samples.data();
+    for (int32_t y = 0; y < picture.nHeight; ++y) {
+        const uint8_t* upperByte = picture.pBuffer + static_cast<size_t>(picture.nStride) * y + bytes - 1;
+        for (int32_t x = 0; x < picture.nWidth; ++x, upperByte += 4 * bytes) {
+            for (int32_t colour = 0; colour < 3; ++colour) *to++ = upperByte[colour * bytes];
+        }
+    }
+}
+
+MaskRef SendSelection(Editor& e, const Canvas& mask, SelectionMaskInfo info) {
+    const Reference<ISelectionTool> tool = e.SelectionTool();
+    uint32_t count = 0;
+    Check(tool->GetSelectionPath(mask.Buffer(), &count));
+    std::vector<MaskRun> runs(count);
+    if (count > 0) Check(tool->CopySelectionPath(runs.data()));
+    info.nRunCount = static_cast<int32_t>(count);
+    info.pRuns = runs.data();
+    return e.Send(MASK_TYPE_SELECTION, info);
+}
+
+}  // namespace pixora::host

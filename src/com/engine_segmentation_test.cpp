@@ -1,0 +1,358 @@
+// The tools of the segmentation module, as a host uses them.
+#include <climits>
+#include <cmath>
+#include <set>
+#include <thread>
+
+#include "bridges/companion_testing.h"
+#include "com/selection_testing.h"
+
+namespace pixora::testing {
+namespace {
+
+using Segmentation = SelectionTest;
+using Path = std::vector<std::array<int32_t, 3>>;  // x, y, flag
+using Anchors = std::vector<std::pair<int32_t, int32_t>>;
+
+// Red on grey, of radius 80 in the middle; a small one in the corner.
+Sheet Discs(bool bSecond = false) {
+    return Painted(400, 300, [=](int32_t x, int32_t y) {
+        const bool bRed = std::hypot(x - 200, y - 150) <= 80 || (bSecond && std::hypot(x - 30, y - 30) <= 10);
+        return Rgb{bRed ? 180 : 60, 60, 60};
+    });
+}
+
+// ---- Magic selection ----
+
+TEST_F(Segmentation, MagicTakesWhatJoinsTheClick) {
+    const Sheet picture = Discs(true);
+    ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+    std::fill_n(picture.pBuffer, picture.nStride * picture.nHeight, 0);
+    const std::pair<SelectionStroke, int32_t> steps[] = {
+        {{{200, 150, 0}, {0, 119, 0}}, 20081},     {{{200, 150, 0}, {0, 119, 1}}, 20081 + 317},
+        {{{200, 150, 0}, {0, 120, 0}}, 400 * 300}, {{{200, 150, 80}, {1, 0, 0}}, 400 * 300 - 20081},
+        {{{200, 150, 81}, {1, 0, 0}}, 0},          {{{30, 30, 3}, {0, 0, 0}}, 317},
+    };
+    Sheet mask, replayed(400, 300, 77);
+    std::vector<SelectionStroke> strokes;
+    for (const auto& [stroke, nSelected] : steps) {
+        strokes.push_back(stroke);
+        EXPECT_EQ(S_OK, tool.MagicSelection_Op5(&stroke, mask.Result()));
+        EXPECT_EQ(nSelected, mask.Selected());
+        EXPECT_EQ(S_OK, tool.MagicSelection_Op10(replayed.Result(), strokes.data(), 0, strokes.size()));
+        EXPECT_TRUE(mask == replayed) << strokes.size();
+    }
+}
+
+TEST_F(Segmentation, MagicFindsItsWayThroughAMaze) {
+    std::minstd_rand random(4);
+    const Sheet open(90, 70, [&](int32_t x, int32_t) { return x == 45 || random() % 100 < 60; });
+    const Sheet picture = Painted(90, 70, [&](int32_t x, int32_t y) { return Rgb{9, open.At(x, y), 9}; });
+    Sheet expected(90, 70, 77), mask = expected;
+    const std::function<void(int32_t, int32_t)> visit = [&](int32_t x, int32_t y) {
+        if (x < 0 || y < 0 || x >= 90 || y >= 70 || !open.At(x, y) ||
+            std::exchange(expected.At(x, y), 255) == 255)
+            return;
+        for (const int32_t d : {-1, 1}) visit(x + d, y), visit(x, y + d);
+    };
+    visit(45, 30);
+    const SelectionStroke click{{45, 30, 0}};
+    ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+    EXPECT_EQ(S_OK, tool.MagicSelection_Op5(&click, mask.Result()));
+    EXPECT_TRUE(expected == mask);
+}
+
+// ---- Magnetic lasso ----
+
+Path PathOf(ISelectionTool& tool) {
+    int32_t count = 0;
+    EXPECT_EQ(S_OK, tool.MagneticLasso_GetPathCount(&count));
+    std::vector<LassoPoint> points(count + 1);
+    EXPECT_EQ(S_OK, tool.MagneticLasso_GetPath(points.data()));
+    Path path;
+    for (int32_t i = 0; i < count; ++i) path.push_back({points[i].x, points[i].y, points[i].bFlag});
+    return path;
+}
+
+Path Lasso(ISelectionTool& tool, const Sheet& picture, const Anchors& anchors) {
+    EXPECT_EQ(S_OK, tool.MagneticLasso_Begin(&picture));
+    for (const auto& [x, y] : anchors) EXPECT_EQ(S_OK, tool.MagneticLasso_Op8(x, y));
+    return PathOf(tool);
+}
+
+int32_t Edge(const Sheet& picture, int32_t x, int32_t y) {
+    int32_t strongest = 0;
+    for (int32_t c = 0; c < 3; ++c) {
+        int32_t gx = 0, gy = 0;
+        for (int32_t i = 0; i < 9; ++i) {
+            const int32_t dx = i % 3 - 1, dy = i / 3 - 1;
+            const int32_t sample = picture.At(3 * std::clamp(x + dx, 0, picture.nWidth - 1) + c,
+                                              std::clamp(y + dy, 0, picture.nHeight - 1));
+            gx += dx * (2 - dy * dy) * sample;
+            gy += dy * (2 - dx * dx) * sample;
+        }
+        strongest = std::max(strongest, (std::abs(gx) + std::abs(gy)) / 4);
+    }
+    return std::min(strongest, 255);
+}
+
+TEST_F(Segmentation, LassoClingsToARim) {
+    const Sheet picture = Discs();
+    const Anchors rim{{280, 150}, {200, 230}, {120, 150}, {200, 70}};
+    const Path path = Lasso(tool, picture, rim);
+    Anchors flagged;
+    for (const auto& [x, y, bAnchor] : path) {
+        EXPECT_NEAR(80, std::hypot(x - 200, y - 150), 1.5);
+        if (bAnchor) flagged.emplace_back(x, y);
+    }
+    EXPECT_EQ(rim, flagged);
+    EXPECT_EQ(path.size(), std::set(path.begin(), path.end()).size());
+    Sheet mask(400, 300, 77);
+    EXPECT_EQ(S_OK, tool.MagneticLasso_Op21(mask.Result()));
+    EXPECT_NEAR(20081, mask.Selected(), 0.02 * 20081);
+    EXPECT_EQ(path, PathOf(tool));
+
+    LassoPoint found;
+    EXPECT_EQ(S_OK, tool.MagneticLasso_Op10(0, &found, 203, 74, 5));
+    EXPECT_EQ(std::tuple(200, 70, 1), std::tuple(found.x, found.y, found.bFlag));
+    EXPECT_EQ(S_OK, tool.MagneticLasso_Op10(0, &found, 203, 74, 4));
+    EXPECT_EQ(std::tuple(203, 74, 0), std::tuple(found.x, found.y, found.bFlag));
+}
+
+TEST_F(Segmentation, LassoSnapsToTheNearestOfTheStrongestEdges) {
+    const Sheet steps = Painted(60, 40, [](int32_t x, int32_t) {
+        return Rgb{0, x < 20 ? 0 : x < 30 ? 20 : 90, 0};
+    });
+    ASSERT_EQ(S_OK, tool.MagneticLasso_Begin(&steps));
+    for (const auto& [from, to] : Anchors{{3, 3}, {18, 19}, {19, 29}, {36, 30}}) {
+        int32_t x = 0, y = 0;
+        EXPECT_EQ(S_OK, tool.MagneticLasso_Op9(&x, &y, from, 17));
+        EXPECT_EQ(std::pair(to, 17), std::pair(x, y));
+    }
+}
+
+TEST_F(Segmentation, AWayCostsWhatANaiveSearchFinds) {
+    const Sheet picture = NoisyPicture(50, 40);
+    for (const auto& [nMargin, fPull] : {std::pair{40, 1.0f}, {3, 0.3f}, {0, 1.0f}, {5, 0.0f}}) {
+        const auto step = [&](int32_t fromX, int32_t fromY, int32_t x, int32_t y) {
+            return (fromX != x && fromY != y ? 7 : 5) *
+                   (1024 / (4 + static_cast<int32_t>(fPull * Edge(picture, x, y))));
+        };
+        std::vector<std::vector<int32_t>> costs(40, std::vector(50, INT_MAX / 2));
+        costs[12][44] = 0;
+        for (bool bLowered = true; std::exchange(bLowered, false);) {
+            for (int32_t y = std::max(12 - nMargin, 0); y <= std::min(15 + nMargin, 39); ++y) {
+                for (int32_t x = std::min(44 + nMargin, 49); x >= std::max(4 - nMargin, 0); --x) {
+                    ForWindow(picture, x, y, 1, [&](int32_t u, int32_t v) {
+                        const int32_t cost = costs[v][u] + step(u, v, x, y);
+                        if (cost < costs[y][x]) costs[y][x] = cost, bLowered = true;
+                    });
+                }
+            }
+        }
+        Lasso(tool, picture, {{44, 12}});
+        EXPECT_EQ(S_OK, tool.MagneticLasso_Op7(4, 15, nMargin, fPull, 0, 0));
+        Path way = PathOf(tool);
+        int32_t cost = 0;
+        for (size_t i = 1; i < way.size(); ++i) {
+            EXPECT_EQ(1, std::max(std::abs(way[i][0] - way[i - 1][0]), std::abs(way[i][1] - way[i - 1][1])));
+            cost += step(way[i - 1][0], way[i - 1][1], way[i][0], way[i][1]);
+        }
+        EXPECT_EQ(costs[15][4], cost) << nMargin;
+        EXPECT_EQ(0, std::exchange(way.back()[2], 1)) << "the pointer is no anchor";
+        EXPECT_EQ(S_OK, tool.MagneticLasso_Op8(4, 15));
+        EXPECT_EQ(way, PathOf(tool));
+    }
+}
+
+TEST_F(Segmentation, AnEditedLassoEqualsAFreshOne) {
+    const Sheet picture = NoisyPicture(120, 100);
+    const EnginePtr pOther = MakeEngine();
+    const auto expect = [&](HRESULT hr, const Anchors& anchors) {
+        EXPECT_EQ(S_OK, hr);
+        EXPECT_EQ(Lasso(SelectionToolOf(pOther), picture, anchors), PathOf(tool));
+    };
+    Lasso(tool, picture, {{10, 10}, {100, 10}, {100, 90}, {10, 90}});
+    EXPECT_EQ(S_OK, tool.MagneticLasso_Op7(50, 50, 40, 1, 0, 0));
+    EXPECT_EQ(S_OK, tool.MagneticLasso_Op13(90, 80));
+    expect(tool.MagneticLasso_Op14(110, 70, 0, 0), {{10, 10}, {100, 10}, {110, 70}, {10, 90}});
+    expect(tool.MagneticLasso_Op12(50, 2), {{10, 10}, {50, 2}, {100, 10}, {110, 70}, {10, 90}});
+    expect(tool.MagneticLasso_Op14(999, 80, 0, 0), {{10, 10}, {50, 2}, {100, 10}, {119, 80}, {10, 90}});
+    expect(tool.MagneticLasso_Op11(0, 0), {{50, 2}, {100, 10}, {119, 80}, {10, 90}});
+    expect(tool.MagneticLasso_Op14(90, 60, 0, 0), {{50, 2}, {100, 10}, {90, 60}, {10, 90}});
+    expect(tool.MagneticLasso_Op11(88, 60), {{50, 2}, {100, 10}, {10, 90}});
+    EXPECT_EQ(E_FAIL, tool.MagneticLasso_Op14(1, 1, 0, 0)) << "the held anchor has gone";
+    expect(tool.MagneticLasso_Op6(7, 7), {{7, 7}});
+    expect(tool.MagneticLasso_Op11(50, 50), {});
+}
+
+// ---- Soft masking and post-processing ----
+
+TEST_F(Segmentation, MatteFollowsTheColours) {
+    const Sheet picture = Painted(400, 300, [](int32_t x, int32_t) {
+        const int32_t way = 12 * std::clamp(x - 95, 0, 10);
+        return Rgb{200 - way, 80 + way, 60};
+    });
+    const Sheet hard(400, 300, [](int32_t x, int32_t) { return x < 100 ? 255 : 0; }), matte, other;
+    const auto expect = [&](std::array<int32_t, 5> values) {
+        for (int32_t i = 0; const int32_t x : {95, 97, 100, 103, 105})
+            EXPECT_NEAR(values[i++], matte.At(x, 150), 2) << x;
+    };
+    ASSERT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, 20));
+    expect({255, 208, 117, 36, 0});
+    EXPECT_EQ(S_OK, tool.AlphaMatting_Op7(50));
+    EXPECT_EQ(S_OK, tool.AlphaMatting_Op18(&hard, &matte));
+    expect({220, 184, 123, 64, 29});
+
+    ASSERT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, 2));
+    EXPECT_EQ(S_OK, tool.PostProcessing_Op4(&picture, &hard, &other));
+    EXPECT_TRUE(matte == other);
+}
+
+// a and b of one window, by elimination.
+std::array<double, 4> NaiveFit(const Sheet& picture, const Sheet& hard, int32_t x, int32_t y, int32_t radius,
+                               double softness) {
+    double means[4] = {}, rows[3][4] = {};
+    const auto value = [&](int32_t i, int32_t u, int32_t v) {
+        return i < 3 ? picture.At(3 * u + i, v) : hard.At(u, v);
+    };
+    const double n = ForWindow(hard, x, y, radius, [](int32_t, int32_t) {});
+    ForWindow(hard, x, y, radius, [&](int32_t u, int32_t v) {
+        for (int32_t i = 0; i < 4; ++i) means[i] += value(i, u, v) / n;
+    });
+    ForWindow(hard, x, y, radius, [&](int32_t u, int32_t v) {
+        for (int32_t i = 0; i < 12; ++i)
+            rows[i / 4][i % 4] +=
+                (value(i / 4, u, v) - means[i / 4]) * (value(i % 4, u, v) - means[i % 4]) / n;
+    });
+    for (int32_t i = 0; i < 3; ++i) rows[i][i] += softness * softness;
+    for (int32_t pivot = 0; pivot < 3; ++pivot) {
+        for (int32_t i = 0; i < 3; ++i) {
+            const double factor = i == pivot ? 0 : rows[i][pivot] / rows[pivot][pivot];
+            for (int32_t k = 0; k < 4; ++k) rows[i][k] -= factor * rows[pivot][k];
+        }
+    }
+    std::array<double, 4> fit{0, 0, 0, means[3]};
+    for (int32_t i = 0; i < 3; ++i) fit[3] -= (fit[i] = rows[i][3] / rows[i][i]) * means[i];
+    return fit;
+}
+
+TEST_F(Segmentation, AllFourStepsAgreeWithNaiveOnes) {
+    constexpr int32_t kWidth = 200, kHeight = 75;
+    const Sheet picture = NoisyPicture(kWidth, kHeight), kept(kWidth, kHeight), matte(kWidth, kHeight);
+    const Sheet hard(kWidth, kHeight,
+                     [](int32_t x, int32_t y) { return std::hypot(x - 80, y - 20) < 41 ? 255 : 0; });
+    std::vector<std::array<double, 4>> fits;
+    for (int32_t i = 0; i < kWidth * kHeight; ++i)
+        fits.push_back(NaiveFit(picture, hard, i % kWidth, i / kWidth, 3, 9));
+    const auto rounded = [](double value) { return std::lround(std::clamp(value, 0.0, 255.0)); };
+    const Sheet guided(kWidth, kHeight, [&](int32_t x, int32_t y) {
+        double sum = 0;
+        const int32_t n = ForWindow(hard, x, y, 3, [&](int32_t u, int32_t v) {
+            for (int32_t i = 0; i < 4; ++i)
+                sum += fits[v * kWidth + u][i] * (i < 3 ? picture.At(3 * x + i, y) : 1);
+        });
+        return rounded(100 + 1.5 * (rounded(sum / n) - 100));
+    });
+    const Sheet expected(kWidth, kHeight, [&](int32_t x, int32_t y) {
+        return rounded(0.5 * (255 - rounded(0.75 * BoxMean(guided, x, y, 5) + 0.25 * guided.At(x, y))));
+    });
+    ASSERT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, 50));
+    EXPECT_EQ(S_OK, tool.AlphaMatting_Op7(9) | tool.AlphaMatting_Op8(1.5f, 100) |
+                        tool.AlphaMatting_Op9(0.75f, 5) | tool.AlphaMatting_Op11(3, true) |
+                        tool.AlphaMatting_Op12(0.5f));
+    EXPECT_EQ(S_OK, tool.AlphaMatting_Op15(&kept, &matte));
+    EXPECT_TRUE(hard == kept);
+    EXPECT_LE(LargestDifference(expected, matte), 1);
+
+    for (const float fShare : {1.0f, 0.25f}) {
+        Sheet mixed = RandomMask(101, 57, 2);
+        const Sheet cut(101, 57, [&](int32_t x, int32_t y) {
+            return rounded(fShare * matte.At(x + 33, y + 11) + (1 - fShare) * mixed.At(x, y));
+        });
+        mixed.rectROI = {33, 11, 134, 68};
+        EXPECT_EQ(S_OK, tool.AlphaMatting_Op13(fShare, &mixed, &mixed));
+        EXPECT_TRUE(cut == mixed) << fShare;
+    }
+}
+
+TEST_F(Segmentation, PiecesJoinTheHardMask) {
+    const Sheet picture = NoisyPicture(40, 30), kept(40, 30), matte(40, 30);
+    const Sheet hard(40, 30, [](int32_t x, int32_t) { return x < 20 ? 255 : 0; });
+    Sheet piece(12, 10, [](int32_t x, int32_t) { return x < 11 ? 101 : 100; });
+    piece.rectROI = {10, 0, 22, 10};  // with the shift, columns 16 to 26 of rows 0 to 5 count
+    const auto selected = [&](HRESULT hr) {
+        return (hr | tool.AlphaMatting_Op15(&kept, &matte)) ? -1 : kept.Selected();
+    };
+    for (const auto& [eMode, nSelected] : {std::pair{MATTING_REPLACE, 66},
+                                           {MATTING_ADD, 600 + 42},
+                                           {MATTING_SUBTRACT, 600 - 24},
+                                           {MATTING_INTERSECT, 24}}) {
+        ASSERT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, 0));
+        EXPECT_TRUE(hard == matte);
+        EXPECT_EQ(S_OK, tool.AlphaMatting_Op5(eMode));
+        EXPECT_EQ(nSelected, selected(tool.AlphaMatting_Op6(0, 0, 6, -4, 100, &piece))) << eMode;
+    }
+    EXPECT_EQ(2 * 4, selected(tool.AlphaMatting_Op10(1, false)));
+    EXPECT_EQ(4 * 6 - 4, selected(tool.AlphaMatting_Op10(1, true)));
+}
+
+TEST_F(Segmentation, PostProcessingTakesSpecksAndCorners) {
+    const auto inSquare = [](int32_t x, int32_t y) { return x >= 100 && x < 200 && y >= 100 && y < 200; };
+    const Sheet mask(400, 300, [&](int32_t x, int32_t y) { return inSquare(x, y) ? 128 : 127; });
+    mask.At(30, 30) = 255;
+    mask.At(150, 150) = 0;
+    EXPECT_EQ(S_OK, tool.PostProcessing_Op2(&mask, &mask));
+    const auto fromSide = [](int32_t i) { return std::min(i - 100, 199 - i); };
+    EXPECT_TRUE(mask == Sheet(400, 300, [&](int32_t x, int32_t y) {
+                    return inSquare(x, y) && fromSide(x) + fromSide(y) > 1 ? 255 : 0;
+                }));
+}
+
+// ---- The module's objects ----
+
+TEST(SegmentationModule, NoObjectOutlivesItsTool) {
+    const CompanionFolder folder;
+    Probe& probe = folder.AddProbe("Orvin.so", "orvin_probe.so");
+    const Sheet picture = NoisyPicture(4, 4), mask(4, 4);
+    EnginePtr pEngine = MakeEngine();
+    ISelectionTool& tool = SelectionToolOf(pEngine);
+    EXPECT_EQ(S_OK, tool.MagicSelection_Begin(&picture) | tool.MagicSelection_Begin(&picture));
+    EXPECT_EQ(1, probe.nLiving);
+    probe.Fail("End");
+    std::jthread([&] { EXPECT_EQ(S_OK, tool.MagicSelection_End()); }).join();
+    EXPECT_EQ("Create Begin Release Create Begin End Release", probe.TakeText());
+
+    probe.Fail("Begin");
+    EXPECT_EQ(Probe::kFailure, tool.MagicSelection_Begin(&picture));
+    probe.Fail("Create");
+    EXPECT_EQ(E_POINTER, tool.MagicSelection_Begin(&picture));
+    EXPECT_EQ(0, probe.nLiving);
+
+    std::jthread([&] { EXPECT_EQ(S_OK, tool.MagneticLasso_Begin(&picture)); }).join();
+    probe.Fail("GetPathCount");
+    LassoPoint point;
+    EXPECT_EQ(Probe::kFailure, tool.MagneticLasso_GetPath(&point));
+    probe.TakeCalls();
+    EXPECT_EQ(S_OK, tool.PostProcessing_Op2(&mask, &mask) | tool.PostProcessing_Op2(&mask, &mask));
+    EXPECT_EQ("Create Op2(2) Op2(2)", probe.TakeText());
+    EXPECT_EQ(2, probe.nLiving);
+    pEngine.reset();
+    EXPECT_EQ(0, probe.nLiving);
+}
+
+TEST(SegmentationModule, IsLookedForUntilItIsWhole) {
+    const Sheet picture = NoisyPicture(4, 4), mask(4, 4);
+    const EnginePtr pEngine = MakeEngine();
+    ISelectionTool& tool = SelectionToolOf(pEngine);
+    for (const std::string file : {"", "probe.so", "orvin_without_release.so", "Orvin.so"}) {
+        const CompanionFolder folder;
+        if (!file.empty()) folder.Add("Orvin.so", file);
+        const HRESULT hr = file == "Orvin.so" ? S_OK : E_POINTER;
+        EXPECT_EQ(hr, tool.MagicSelection_Begin(&picture)) << file;
+        EXPECT_EQ(hr, tool.PostProcessing_Op2(&mask, &mask)) << file;
+    }
+}
+
+}  // namespace
+}  // namespace pixora::testing
