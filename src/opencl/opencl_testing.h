@@ -20,6 +20,12 @@ extern "C" [[gnu::used, gnu::visibility("default")]] inline const char* __lsan_d
     return "leak:libpocl\nleak:libLLVM\nleak:libclang\nleak:liboclgrind\n";
 }
 
+// The runtimes' compiler gives threads a signal stack of its own, which the address sanitizer would try to
+// unmap. And its thread-local memory can lie where the leak check takes it for an older layout, and crashes.
+extern "C" [[gnu::used, gnu::visibility("default")]] inline const char* __asan_default_options() {
+    return "use_sigaltstack=0:intercept_tls_get_addr=0";
+}
+
 namespace pixora::testing {
 
 constexpr char kOclgrind[] = "/usr/lib/oclgrind/liboclgrind-rt-icd.so";
