@@ -31,12 +31,98 @@ int Smallest(int3 colour) {
     return min(min(colour.x, colour.y), colour.z);
 }
 
-#define LOOK_UP(table, colour) (int3)(table[(colour).x], table[(colour).y], table[(colour).z])
-
 // Where a middle value goes that keeps its place between low and high while these move; halves round away from
 // newLow. A falling table makes the way negative.
 int PlaceBetween(int low, int middle, int high, int newLow, int newHigh) {
     const ulong span = max(high - low, 1);
     const int way = (2 * (ulong)(middle - low) * abs(newHigh - newLow) + span) / (2 * span);
     return newHigh < newLow ? newLow - way : newLow + way;
+}
+
+// ---- L*a*b*, step for step as src/pixel/lab_luv.cpp ----
+
+#define CUBE 0x1.0002p-32f  // 1 / 65535^2
+
+int LinearY(int3 colour) {
+    return (4719 * colour.z + 11663 * colour.y + colour.x + 8192) >> 14;
+}
+
+// L, a and b. The table holds the function f.
+int3 ToLAB(int3 colour, TABLE(ushort, f)) {
+    const int fX = f[(13554 * colour.z + 2297 * colour.y + 533 * colour.x + 8192) >> 14];
+    const int fY = f[LinearY(colour)], fZ = f[colour.x];
+    return (int3)((int)(1.16f * fY - 10485.1f), 5 * (fX - fY), 2 * (fY - fZ));
+}
+
+float FromF(int f) {
+    const int limited = min(f, 166457), bent = max(limited, 13559);
+    const float x = bent;
+    return (int)(CUBE * (x * x * x) + 0.12841916f * (limited - bent) + 0.5f);
+}
+
+int3 FromLAB(int3 lab) {
+    const int fY = (lab.x + 10486.18f) * (1 / 1.16f);
+    const float X = FromF(fY + (int)(lab.y * 0.2f)), Y = FromF(fY), Z = FromF(fY - (int)(lab.z * 0.5f));
+    const float red = 1.2977854f * X - 0.2556075f * Y - 0.0421779f * Z;
+    const float green = -0.5251131f * X + 1.5081673f * Y + 0.0169457f * Z;
+    const float scale = 65535.03f / max(max(red, green), max(Z, 65535.0f));
+    return max(convert_int3((float3)(Z, green, red) * scale), (int3)0);
+}
+
+// ---- Integer HSV, as src/pixel/hsv.cpp ----
+
+#define HSV_FULL 32640
+#define SECTOR 6000
+
+typedef struct {
+    int H, S, V;
+} Hsv;
+
+Hsv ToHSV(int3 colour) {
+    const int highest = Largest(colour), chroma = highest - Smallest(colour), divisor = max(highest, 1);
+    const int primary = colour.z == highest ? 0 : colour.y == highest ? 1 : 2;
+    const int lean = primary == 0 ? colour.y - colour.x : primary == 1 ? colour.x - colour.z : colour.z - colour.y;
+    const int hue = 2 * 5440 * primary + (lean * 5440 + (chroma >> 1)) / max(chroma, 1);
+    const Hsv hsv = {(75 * (hue < 0 ? hue + HSV_FULL : hue) + 34) / 68,
+                     HSV_FULL - (HSV_FULL * (divisor - chroma) + (divisor >> 1)) / divisor,
+                     (HSV_FULL * highest + 32768) / 65535};
+    return hsv;
+}
+
+// The sample of a channel that loses a share of the value.
+int SampleOf(int value, int share) {
+    const int kept = ((HSV_FULL - share) * value + HSV_FULL / 2) / HSV_FULL;
+    return 2 * kept + ((kept + 64) >> 7);
+}
+
+int3 FromHSV(Hsv hsv) {
+    const int third = hsv.H / (2 * SECTOR), way = hsv.H % (2 * SECTOR) - SECTOR;
+    const int highest = SampleOf(hsv.V, 0), lowest = SampleOf(hsv.V, hsv.S);
+    const int middle = SampleOf(hsv.V, (hsv.S * (int)abs(way) + SECTOR / 2) / SECTOR);
+    const int before = way >= 0 ? middle : highest, next = way >= 0 ? highest : middle;
+    return third == 0 ? (int3)(lowest, next, before) : third == 1 ? (int3)(next, before, lowest) : (int3)(before, lowest, next);
+}
+
+// ---- The hue bands, as src/effects/colour/hue_bands.inl ----
+
+#define BANDS 8
+
+// Where a hue lies between two neighbouring bands.
+typedef struct {
+    int band, weight, nextWeight;
+} Bands;
+
+Bands BandsOf(int hue, TABLE(uint, hueWeights)) {
+    const uint word = hueWeights[hue];
+    const Bands bands = {word & 255, word >> 8 & 4095, word >> 20};
+    return bands;
+}
+
+int Weigh(int number, int weight) {
+    return (number * weight + 512) >> 10;
+}
+
+// How far both bands together move a level, if each alone would move it to its target.
+int BandChange(Bands bands, int level, int2 target) {
+    return Weigh(target.x - level, bands.weight) + Weigh(target.y - level, bands.nextWeight);
 }

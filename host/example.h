@@ -41,6 +41,7 @@ struct Example {
     int32_t firstVersion = EFFECT_VERSION_3;
     std::vector<int32_t> looks;     // the versions with which a look begins; empty: not checked
     int32_t bound = 0;              // levels of 65535 by which another device may differ from the processor
+    int32_t strays = 0;             // samples in 10,000 that may differ by more
     std::set<std::string> kernels;  // all that its twins launch; empty: not checked
     std::string file;               // filled in by Examples
 };

@@ -50,7 +50,7 @@ double TaskSeconds(const Editor& editor) {
     return seconds;
 }
 
-void Measure(benchmark::State& state, const Example& example, bool isPreview, bool onDevice) try {
+void Measure(benchmark::State& state, const Example& example, bool isPreview, bool onDevice, int32_t version) try {
     const Pictures& pictures = PicturesOf(example.sample);
     const Picture& buffer = isPreview ? pictures.preview : pictures.photo;
     const double pixels = double(buffer.width) * buffer.height;
@@ -63,7 +63,7 @@ void Measure(benchmark::State& state, const Example& example, bool isPreview, bo
 
     Photo photo(*engine, 1, pictures.photo);
     Editor editor(photo, 1, buffer);
-    const Answers answers = editor.Apply(example.tool);
+    const Answers answers = editor.Apply(example.tool, {version});
     const Picture first = editor.Render();
     const bool onlyAnswers = first.pixels == buffer.pixels;  // then the tool itself is what takes the time
     if (onlyAnswers && answers.empty()) return state.SkipWithError("the example does nothing");
@@ -74,7 +74,7 @@ void Measure(benchmark::State& state, const Example& example, bool isPreview, bo
     int32_t round = 0;
     for (auto _ : state) {
         double start = platform::Seconds();
-        editor.Drag({.amount = 0.95 - 0.05 * (round++ % 4)});
+        editor.Drag({.version = version, .amount = 0.95 - 0.05 * (round++ % 4)});
         if (!onlyAnswers) {
             const ROI frame = editor.Frame();
             result.width = frame.width;
@@ -91,7 +91,7 @@ void Measure(benchmark::State& state, const Example& example, bool isPreview, bo
     }
     const size_t peak = platform::PeakPages() - pagesBefore;
 
-    if (editor.Drag({}) != answers || editor.Render().pixels != first.pixels)
+    if (editor.Drag({version}) != answers || editor.Render().pixels != first.pixels)
         return state.SkipWithError("the first picture does not come back");
     state.counters["copies"] = best / copy;
     if (bestOfTasks > 0) state.counters["task_copies"] = bestOfTasks / copy;
@@ -107,15 +107,19 @@ void Measure(benchmark::State& state, const Example& example, bool isPreview, bo
 int main(int argc, char** argv) {
     using namespace pixora::host;
     for (const Example& example : AllExamples()) {
-        const auto add = [&](const std::string& name, bool isPreview, bool onDevice) {
-            benchmark::RegisterBenchmark(name.c_str(), Measure, example, isPreview, onDevice)
+        const auto add = [&](const std::string& name, bool isPreview, bool onDevice, int32_t version = Use().version) {
+            benchmark::RegisterBenchmark(name.c_str(), Measure, example, isPreview, onDevice, version)
                 ->UseManualTime()
                 ->Iterations(isPreview ? 20 : 4)
                 ->Unit(benchmark::kMillisecond);
         };
         add("Example/" + example.name, false, false);
         add("Example/" + example.name + "/preview", true, false);
-        if (!example.kernels.empty()) add("OpenCL/Example/" + example.name, false, true);
+        if (example.kernels.empty()) continue;
+        add("OpenCL/Example/" + example.name, false, true);
+        for (size_t i = 1; i + 1 < example.looks.size(); ++i) {  // the oldest look has no twin of its own
+            add("OpenCL/Example/" + example.name + "/version:" + std::to_string(example.looks[i]), false, true, example.looks[i]);
+        }
     }
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();

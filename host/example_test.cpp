@@ -49,7 +49,7 @@ public:
 
     void ExpectNearThePlainVariant() const {
         Desk plain(m_pictures, Variants().front());
-        EXPECT_TRUE(Same(Edit(plain, m_use).picture, Look(), m_example.bound));
+        EXPECT_TRUE(Same(Edit(plain, m_use).picture, Look(), m_example.bound, m_example.strays));
     }
 
     void ExpectLaunchesOnlyForTwins() const {

@@ -138,7 +138,8 @@ HostPicture CutOut(const HostPicture& whole, const MVRECT& part) {
     return cut;
 }
 
-::testing::AssertionResult Same(const HostPicture& a, const HostPicture& b, int32_t bound) {
+::testing::AssertionResult Same(const HostPicture& a, const HostPicture& b, int32_t bound,
+                                int32_t straysIn10000) {
     const HostRows rowsA = a.Rows(), rowsB = b.Rows();
     if (rowsA.Rect() != rowsB.Rect())
         return ::testing::AssertionFailure() << Text(rowsA.Rect()) << " against " << Text(rowsB.Rect());
@@ -158,7 +159,8 @@ HostPicture CutOut(const HostPicture& whole, const MVRECT& part) {
             box = {std::min(box.left, i / 4), std::min(box.top, y), std::max(box.right, i / 4 + 1), y + 1};
         }
     }
-    if (count == 0) return ::testing::AssertionSuccess();
+    if (count <= int64_t{3} * rowsA.nWidth * rowsA.nHeight * straysIn10000 / 10000)
+        return ::testing::AssertionSuccess();
     return ::testing::AssertionFailure()
            << count << " samples differ, by up to " << largest << " levels, within " << Text(box);
 }

@@ -82,7 +82,8 @@ private:
 HostPicture CutOut(const HostPicture& whole, const MVRECT& part);
 
 // Tells where two results differ, and by how much. Guard bytes count.
-::testing::AssertionResult Same(const HostPicture& a, const HostPicture& b, int32_t bound = 0);
+::testing::AssertionResult Same(const HostPicture& a, const HostPicture& b, int32_t bound = 0,
+                                int32_t straysIn10000 = 0);
 
 std::string Text(const MVRECT& rect);
 

@@ -1,4 +1,8 @@
-// What the frame around a twin costs. The device of the tests is the processor itself.
+// What twins and the frame around them cost. The device of the tests is the processor itself.
+#include "effects/colour/hsl.h"
+#include "effects/colour/white_balance.h"
+#include "effects/light/saturation.h"
+#include "effects/tone/exposure.h"
 #include "effects/tone/tone.h"
 #include "example.h"
 #include "opencl/memory_pool.h"
@@ -7,6 +11,8 @@
 #include "platform/clock.h"
 #include "runtime/bench_support.h"
 #include "runtime/configuration.h"
+#include "strategies/box_blur.h"
+#include "strategies/box_blur_opencl.h"
 #include "tasks/task_testing.h"
 
 namespace pixora::host {
@@ -42,6 +48,52 @@ void RunTwin(benchmark::State& state, std::shared_ptr<CBaseTaskInfo> task, int32
     if (!std::equal(block.first, block.Row(height), picture.View().first, isNear))
         return state.SkipWithError("the device gives another picture");
     bench::Measure(state, int64_t{width} * height, run);
+}
+
+// With the sums of the rows, on planes that are on the device.
+void BoxBlur(benchmark::State& state) {
+    constexpr int32_t kWidth = 6000, kHeight = 4000;
+    const auto radius = static_cast<int32_t>(state.range(0));
+    const OclShare share;
+    SelectOclDevice(0);
+    CMemoryPool pool(GetOclTarget());
+    const auto plane = pool.AllocPlane<uint16_t>(kWidth, kHeight),
+               blur = pool.AllocPlane<uint16_t>(kWidth, kHeight);
+    pool.ToHost(plane.first);
+    std::generate(plane.first, plane.Row(kHeight), std::minstd_rand());
+    std::vector<uint16_t> expected(size_t{kWidth} * kHeight);
+    Check(CFastBlurStrategy().BlurLuminance(plane.first, expected.data(), kWidth, kHeight, kWidth, radius));
+
+    const auto run = [&] { CBlurStrategyOCL(pool, plane).BlurLuminance(blur, radius); };
+    run();
+    pool.ToHost(blur.first);
+    if (!std::equal(expected.begin(), expected.end(), blur.first))
+        return state.SkipWithError("the device gives another blur");
+    bench::Measure(state, int64_t{kWidth} * kHeight, run);
+}
+
+// One slider moves while all groups are in use. The single pixel takes the tables to the device once more.
+void HslCurves(benchmark::State& state) {
+    const OclShare share;
+    SelectOclDevice(0);
+    CMemoryPool pool(GetOclTarget());
+    CHSVSetting setting;
+    setting.nSaturation[1] = setting.nLuminance[5] = setting.nMasterSaturation = 30;
+    TaskRig device(AllTasks(), TwinRows::All);
+    const auto run = [&](TaskRig& rig) {
+        std::array<uint16_t, 4> pixel{10000, 20000, 30000, 0};
+        PixelBuffer buffer = BufferOf({pixel.data(), 1, 1, 4, 4});
+        SourceInfo source = TaskRig::SourceOf(buffer);
+        source.render.pOpenCL = &pool;
+        Check(rig.Run(setting, source, buffer, buffer));
+        return pixel[0];
+    };
+    if (TaskRig cpu(AllTasks()); std::abs(run(device) - run(cpu)) > 16)
+        return state.SkipWithError("the device gives another colour");
+    bench::Measure(state, 1, [&] {
+        setting.nSaturation[1] ^= 1;
+        run(device);
+    });
 }
 
 void Tone(Editor& e) {
@@ -110,8 +162,30 @@ const bool kRegistered = [] {
     const auto tone = TaskWith<CToneSetting>(TASK_TONE, 8, 20, -10, 15, 25);
     AddTwin("OpenCL/Tone", tone);
     AddTwin("OpenCL/Launch", tone, 1, 1);
+    const auto exposure = std::make_shared<CExposureSetting>();
+    exposure->eEffectVersion = EFFECT_VERSION_8;
+    exposure->dExposure = 0.5;
+    AddTwin("OpenCL/Exposure", exposure);
+    AddTwin("OpenCL/WhiteBalance",
+            TaskWith<CWhiteBalanceSetting>(TASK_WHITE_BALANCE, 8, 5000, 0, 6500, 0, 1));
+    AddTwin("OpenCL/Saturation", TaskWith<CSaturationSetting>(TASK_SATURATION, 8, 30));
     return true;
 }();
+BENCHMARK(BoxBlur)
+    ->Name("OpenCL/BoxBlur")
+    ->Arg(12)
+    ->Arg(35)
+    ->Arg(150)
+    ->MeasureProcessCPUTime()
+    ->UseManualTime()
+    ->Iterations(6)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(HslCurves)
+    ->Name("OpenCL/HslCurves")
+    ->MeasureProcessCPUTime()
+    ->UseManualTime()
+    ->Iterations(20)
+    ->Unit(benchmark::kMillisecond);
 BENCHMARK(Preview)->Name("OpenCL/Preview")->UseManualTime()->Iterations(40)->Unit(benchmark::kMillisecond);
 BENCHMARK(First)->Name("OpenCL/First")->UseRealTime()->Iterations(3)->Unit(benchmark::kMillisecond);
 

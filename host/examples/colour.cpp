@@ -153,9 +153,14 @@ void CameraProfile(Editor& e) {
 }
 
 const Examples kExamples{
-    {"hsl", Hsl, kLandscape},
+    {.name = "hsl",
+     .tool = Hsl,
+     .sample = kLandscape,
+     .bound = 16,
+     .strays = 1,
+     .kernels = {"UpdateMappingTable", "DoMappingHSV"}},
     {"hsl_mask", HslMask, kPortrait},
-    {"black_white", BlackWhite, kPortrait},
+    {.name = "black_white", .tool = BlackWhite, .sample = kPortrait, .kernels = {"DoMappingBW"}},
     {"black_white_mask", BlackWhiteMask, kStill},
     {"tint", Tint, kPortrait},
     {"tint_masks", TintMasks, kLandscape, EFFECT_VERSION_7},

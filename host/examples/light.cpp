@@ -16,8 +16,20 @@ void Clarity(Editor& e) {
 }
 
 const Examples kExamples{
-    {.name = "light", .tool = Light, .sample = kPortrait, .looks = {3, 4, 6, 8}},
-    {.name = "clarity", .tool = Clarity, .sample = kStill, .looks = {3}},
+    {.name = "light",
+     .tool = Light,
+     .sample = kPortrait,
+     .looks = {3, 4, 6, 8},
+     .bound = 16,
+     .kernels = {"GetLuminance", "Blur_Horizontal_Gray_sub_sum", "Blur_Vertical_Gray", "GradientMask1",
+                 "GradientMask2", "DoMappingWeightAndSaturationEx", "GetLumi", "ProcessImage_If",
+                 "ReintroduceColor"}},
+    {.name = "clarity",
+     .tool = Clarity,
+     .sample = kStill,
+     .looks = {3},
+     .bound = 1,
+     .kernels = {"DoClarity_pipeline"}},
 };
 
 }  // namespace

@@ -6,5 +6,13 @@
 namespace pixora {
 
 TaskRows ToneTwins();
+TaskRows ExposureTwins();
+TaskRows WhiteBalanceTwins();
+TaskRows SaturationTwins();
+TaskRows SharpnessTwins();
+TaskRows BlackWhiteTwins();
+TaskRows HslTwins();
+TaskRows LightTwins();
+TaskRows ClarityTwins();
 
 }  // namespace pixora

@@ -32,10 +32,11 @@ public:
         for (const OclArgument& argument : arguments) {
             if (IsPlane(argument) && argument.pFirst) BlockOf(argument).ToDevice();
             if (argument.eKind != Kind::Table) continue;
-            OclBuffer table(OclCreate(oclCreateBuffer, device.m_context.get(),
-                                      CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, argument.nBytes,
-                                      const_cast<void*>(argument.pFirst)));
-            m_tables.push_back(std::move(table));
+            OclBuffer& table = m_tables.emplace_back();
+            if (argument.nBytes == 0) continue;
+            table.reset(OclCreate(oclCreateBuffer, device.m_context.get(),
+                                  CL_MEM_READ_ONLY | CL_MEM_COPY_HOST_PTR, argument.nBytes,
+                                  const_cast<void*>(argument.pFirst)));
         }
     }
 

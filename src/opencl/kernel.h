@@ -44,7 +44,8 @@ requires std::is_trivially_copyable_v<T> &&(alignof(T) == 4) OclArgument OclValu
     return {OclArgument::Kind::Value, &value, sizeof(T)};
 }
 
-// Copied to the device for the call, since other blocks read it at the same time.
+// Copied to the device for the call, since other blocks read it at the same time. An empty one arrives as a
+// null pointer.
 OclArgument OclTable(const std::ranges::contiguous_range auto& table) {
     return {OclArgument::Kind::Table, std::ranges::data(table), std::ranges::size(table) * sizeof(table[0])};
 }

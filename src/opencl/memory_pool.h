@@ -28,6 +28,10 @@ using OclBlock = std::unique_ptr<void, OclGiveBack>;
 template <class T>
 struct OclPlane : Plane<T> {
     OclBlock block;
+
+    Plane<T> Sub(const MVRECT& rect) const {
+        return {this->At(rect.left, rect.top), rect.Width(), rect.Height(), this->stride, this->step};
+    }
 };
 
 // The memory that one render shares with its device; it serves block after block of the picture. A launch

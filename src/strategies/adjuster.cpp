@@ -242,8 +242,8 @@ HRESULT CRGBDetailColorAdjuster::ApplyMappingWithGradient(const PixelBuffer& pix
                                                           const PixelBuffer& pixelBufferGrad) const {
     const HRESULT hr = m_fnCheckDetail(pixelBufferSrc, pixelBufferDst, pixelBufferGrad);
     if (FAILED(hr)) return hr;
-    return m_pMappingStrategy->DoMappingWeightAndSaturationEx(pixelBufferSrc.View(), pixelBufferDst.View(),
-                                                              pixelBufferGrad.View(), 0.125 * dAmount);
+    return m_pMappingStrategy->DoMappingWeightAndSaturationEx(
+        pixelBufferSrc.View(), pixelBufferDst.View(), pixelBufferGrad.View(), kGradientWeight * dAmount);
 }
 
 HRESULT CRGBDetailColorAdjuster::ApplyMappingDetailFnv(

@@ -136,7 +136,11 @@ public:
     HRESULT SetSatMappingTable(const uint32_t* pTable, int32_t nCount);
     HRESULT SetSatWeightingTable(const uint32_t* pTable, int32_t nCount);
 
-    // A full gradient brightens by e to the power dAmount / 8.
+    // For kernels that map pixels themselves.
+    const CMappingStrategy* Strategy() const { return m_pMappingStrategy.get(); }
+
+    // A full gradient brightens by e to the power dAmount * kGradientWeight.
+    static constexpr double kGradientWeight = 0.125;
     HRESULT ApplyMappingWithGradient(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
                                      double dAmount, const PixelBuffer& pixelBufferGrad) const;
 

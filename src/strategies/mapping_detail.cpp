@@ -106,6 +106,13 @@ HRESULT CRGBDetailMappingStrategy::SetSatWeightingTable(const uint32_t* pTable, 
     return CopyTable(pTable, nCount, m_pnSatWeightingTable);
 }
 
+WeightTables CRGBDetailMappingStrategy::Tables() const {
+    const auto entries = [](const platform::Pages& table) {
+        return std::span(table.Data<uint32_t>(), table.Size() / sizeof(uint32_t));
+    };
+    return {Powers().exponential, entries(m_pnSatMappingTable), entries(m_pnSatWeightingTable)};
+}
+
 HRESULT CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(Source source, Destination destination,
                                                                   Source gradient, double dWeight) const {
     CHECK_PTR(m_pnSatMappingTable);

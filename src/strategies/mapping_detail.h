@@ -20,6 +20,13 @@ struct DetailLevels {
     const double* dWeightingTable = nullptr;  // how much the gradient counts, by brightness
 };
 
+// What DoMappingWeightAndSaturationEx reads beside the mapping table and the logarithms; 65536 entries each.
+struct WeightTables {
+    std::span<const int32_t> exponential;  // entry i belongs to the logarithm i / 5909
+    std::span<const uint32_t> satMapping;
+    std::span<const uint32_t> satWeighting;
+};
+
 // Brightens each pixel by the sample of a gradient, one sample a pixel, and keeps its hue.
 class CRGBDetailMappingStrategy final : public CRGBMappingStrategy {
 public:
@@ -30,6 +37,8 @@ public:
     // table nothing changes.
     HRESULT SetSatMappingTable(const uint32_t* pTable, int32_t nCount);
     HRESULT SetSatWeightingTable(const uint32_t* pTable, int32_t nCount);
+
+    WeightTables Tables() const;
 
     // A full gradient brightens by e to the power dWeight.
     HRESULT DoMappingWeightAndSaturationEx(Source source, Destination destination, Source gradient,

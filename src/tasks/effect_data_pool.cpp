@@ -12,7 +12,8 @@ bool CEffectDataContainer::UpdateSetting(const CBaseTaskInfo& setting, const CBa
     const auto found = m_mapEffectData.find(KeyOf(setting));
     if (found == m_mapEffectData.end()) return true;
     const Entry& entry = found->second;
-    if (!entry.pEffectData->Fits(sourceInfo) || entry.eColorSpace != processor.GetWorkColorSpace() ||
+    if (!processor.CanUse(*entry.pEffectData) || !entry.pEffectData->Fits(sourceInfo) ||
+        entry.eColorSpace != processor.GetWorkColorSpace() ||
         entry.nLinkedRevision != processor.LinkedRecord(setting).nRevision)
         return true;
     const auto* known = dynamic_cast<const CBaseEffectSetting*>(entry.pEffectSetting.get());
@@ -23,7 +24,7 @@ HRESULT CEffectDataContainer::Generate(const std::shared_ptr<const CBaseTaskInfo
                                        const CBaseTaskProcessor& processor, const SourceInfo& sourceInfo) {
     // While it is refilled, the data is no part of the pool.
     auto node = m_mapEffectData.extract(KeyOf(*setting));
-    Entry entry = node ? std::move(node.mapped()) : Entry();
+    Entry entry = node && processor.CanUse(*node.mapped().pEffectData) ? std::move(node.mapped()) : Entry();
     const InformationRecord linked = processor.LinkedRecord(*setting);
     const HRESULT hr = processor.CreateEffectData(*setting, sourceInfo, linked.data, entry.pEffectData);
     if (FAILED(hr) || !entry.pEffectData) return hr;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <type_traits>
+#include <typeinfo>
 
 #include "tasks/task_processor.h"
 
@@ -34,6 +35,7 @@ public:
         return OverlapSize(sourceInfo, Cast(task));
     }
 
+    bool CanUse(const CBaseEffectData& data) const final { return typeid(data) == typeid(Data); }
     HRESULT CreateEffectData(const CBaseTaskInfo& task, const SourceInfo& sourceInfo,
                              const CBaseEffectData* linked,
                              std::unique_ptr<CBaseEffectData>& effectData) const final {

@@ -101,6 +101,9 @@ public:
 
     virtual ColorSpace GetWorkColorSpace() const;
 
+    // False for data of another class, as another row of the same task may have made it.
+    virtual bool CanUse(const CBaseEffectData&) const { return true; }
+
     // Makes the task's effect data, or fills it again if there is some. E_NOTIMPL: the task has none.
     virtual HRESULT CreateEffectData(const CBaseTaskInfo&, const SourceInfo&,
                                      const CBaseEffectData* /*linked*/,

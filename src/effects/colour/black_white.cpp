@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "effects/colour/black_white_task.h"
 #include "pixel/hsv_run.h"
 #include "runtime/check.h"
 #include "tasks/masked_task.h"
@@ -57,12 +58,6 @@ HRESULT CBWControl::ApplyBWMapping(const PixelBuffer& in, const PixelBuffer& out
 }
 
 namespace {
-
-struct CSetBlackWhite final : EffectTask<CBWControl, CBWSetting, CBWData> {
-    HRESULT Process(const Call& call) const override {
-        return engine().ApplyBWMapping(call.in, call.out, *call.data);
-    }
-};
 
 struct CSetBlackWhiteMask final : MaskedEffectTask<CBWControl, CMaskBWSetting, CBWData> {
     HRESULT Process(const Call& call) const override {

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <vector>
 
+#include "effects/colour/white_balance_task.h"
 #include "pixel/matrix3.h"
 #include "pixel/pixel_words.h"
 #include "platform/vectors.h"
@@ -310,14 +311,17 @@ HRESULT CColorTemperature4::GenerateEffectData(const CWhiteBalanceSetting& setti
     return S_OK;
 }
 
+bool CWhiteBalanceData::CorrectsBlueOf(const PixelBuffer& picture) const {
+    return bCorrectBlue && SourceOf(picture) != SOURCE_RAW;
+}
+
 HRESULT CColorTemperature4::TemperatureMatrixMultiplyProPhotoRGB(const PixelBuffer& PixelBufferIn,
                                                                  const PixelBuffer& pixelBufferOut,
                                                                  const CWhiteBalanceData& data) const {
-    return data.bCorrectBlue && SourceOf(PixelBufferIn) != SOURCE_RAW
-               ? Apply(INSTRUCTION_SETS(BalancePixels<Finish::CorrectBlue>)(), PixelBufferIn, pixelBufferOut,
-                       data)
-               : Apply(INSTRUCTION_SETS(BalancePixels<Finish::Nothing>)(), PixelBufferIn, pixelBufferOut,
-                       data);
+    return data.CorrectsBlueOf(PixelBufferIn) ? Apply(INSTRUCTION_SETS(BalancePixels<Finish::CorrectBlue>)(),
+                                                      PixelBufferIn, pixelBufferOut, data)
+                                              : Apply(INSTRUCTION_SETS(BalancePixels<Finish::Nothing>)(),
+                                                      PixelBufferIn, pixelBufferOut, data);
 }
 
 HRESULT CColorTemperature4::GetAutoWhiteBalance(const PixelBuffer& pixelBufferIn,
@@ -410,26 +414,6 @@ HRESULT CColorTemperature4::GetDropperWhiteBalanceProPhotoRGB(const double* drop
 }
 
 // ---- Tasks ----
-
-namespace {
-
-template <class Engine>
-class WhiteBalanceTask final : public EffectTask<Engine, CWhiteBalanceSetting, CWhiteBalanceData> {
-    using Base = EffectTask<Engine, CWhiteBalanceSetting, CWhiteBalanceData>;
-
-    HRESULT Process(const typename Base::Call& call) const override {
-        if (call.in.eColorSpace != ROMMRGB_SPACE) return E_NOTIMPL;
-        CHECK_HR(this->engine().TemperatureMatrixMultiplyProPhotoRGB(call.in, call.out, *call.data));
-        return S_OK;
-    }
-    bool HasNoEffect(const CWhiteBalanceSetting& setting) const override {
-        return this->engine().IsNoEffect(setting);
-    }
-};
-using CSetWhiteBalance = WhiteBalanceTask<CColorTemperature>;
-using CSetWhiteBalance4 = WhiteBalanceTask<CColorTemperature4>;
-
-}  // namespace
 
 TaskRows WhiteBalanceTasks() {
     static constexpr TaskRow kRows[] = {

@@ -37,7 +37,8 @@ struct CWhiteBalanceData final : CBaseEffectData {
 
     // Version 4: brings weakened blue back to white in the highlights.
     uint16_t p_blue_correction_table[65536];
-    bool bCorrectBlue = false;  // otherwise the table changes nothing
+    bool bCorrectBlue = false;                              // otherwise the table changes nothing
+    bool CorrectsBlueOf(const PixelBuffer& picture) const;  // not that of raw pictures
 };
 
 // Effect version 3. Pictures are in the working space.

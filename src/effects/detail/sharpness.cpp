@@ -4,14 +4,14 @@
 #include <cmath>
 #include <vector>
 
-#include "effects/detail/sharpness_cache.h"
 #include "effects/detail/sharpness_planes.h"
+#include "effects/detail/sharpness_steps.h"
+#include "effects/detail/sharpness_task.h"
 #include "pixel/working_space.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
 #include "strategies/adjuster.h"
 #include "strategies/gaussian_blur.h"
-#include "tasks/effect_task.h"
 
 namespace pixora {
 namespace {
@@ -19,49 +19,15 @@ namespace {
 constexpr int32_t kLargestRadius = 15;
 constexpr float kMaskRadius = 3.0f;  // smooths the edge mask
 
-enum SharpnessOutput : int32_t {
-    OUTPUT_COLOUR,     // the sharpened picture
-    OUTPUT_LIGHTNESS,  // all others are grey
-    OUTPUT_EDGES,
-    OUTPUT_EDGES_TOO,
-    OUTPUT_MASK,
-};
-
-// What one part of a picture adds to the analysis.
-struct alignas(64) RangeCount {
-    int32_t nMaxEdge;
-    int32_t nMinEdge;
-    uint32_t nRangeNumber[SharpnessInfo::kRanges] = {};
-
-    void Add(int32_t nRange, uint32_t nEdges) {
-        if (nRange < SharpnessInfo::kRanges) nRangeNumber[nRange] += nEdges;
-    }
-};
 struct EdgeCount {
     RangeCount* parts;
     int32_t nStep;  // width of a range
-};
-
-// Edges above nFirst rise by fSlope from fStart on. All in tenths.
-struct EdgeScale {
-    int32_t nFirst;
-    float fStart, fSlope;
 };
 
 struct MaskCurve {
     const uint32_t* table;
     double dScale;  // from tenths of an edge to the table's index
     int32_t nBoundary;
-};
-
-struct Sharpening {
-    Plane<const int32_t> edges;
-    Plane<const uint16_t> mask;  // empty without one
-    int32_t nBoundary;
-    float fGain;
-    float fThreshold;
-    float fGrey;
-    int32_t nOutputMode;
 };
 
 int32_t RoundedRadius(float fRadius) {
@@ -117,6 +83,65 @@ HRESULT DrawMaskCurve(int32_t nMask, int32_t B, CBasicAdjuster& curve) {
 
 }  // namespace
 
+int32_t BeginCounting(int32_t nBoundary, SharpnessInfo& info) {
+    constexpr int32_t kRanges = SharpnessInfo::kRanges;
+    if (info.nRangeDivider[kRanges] == 0) {
+        const int32_t step = (nBoundary + kRanges / 2) / kRanges;
+        for (int32_t i = 0; i <= kRanges; ++i) info.nRangeDivider[i] = i * step;
+    }
+    return info.nRangeDivider[1];
+}
+
+void SumUp(std::span<const RangeCount> parts, SharpnessInfo& info) {
+    constexpr int32_t kRanges = SharpnessInfo::kRanges;
+    uint64_t total = 0;
+    for (const RangeCount& part : parts) {
+        info.nMaxEdge = std::max(info.nMaxEdge, part.nMaxEdge);
+        info.nMinEdge = std::min(info.nMinEdge, part.nMinEdge);
+        for (int32_t i = 0; i < kRanges; ++i) info.nRangeNumber[i] += part.nRangeNumber[i];
+    }
+    for (const uint32_t number : info.nRangeNumber) total += number;
+
+    double share = 0.0;
+    for (int32_t i = 0; i < kRanges && share <= 0.8f; ++i) {
+        share += static_cast<double>(info.nRangeNumber[i]) / static_cast<double>(total);
+        if (share > 0.8f) info.nPivot = i + 1;
+    }
+    info.dBound = info.nRangeDivider[info.nPivot] / share;
+    DbgLog("CSharpness : dAccumRatio(%f) nRangeDivider[nPivot](%d) dBound(%f) nMaxEdge(%d) nMinEdge(%d)",
+           share, info.nRangeDivider[info.nPivot], info.dBound, info.nMaxEdge, info.nMinEdge);
+}
+
+EdgeScale EdgeScaleOf(const SharpnessInfo& info) {
+    const int32_t first = info.nRangeDivider[info.nPivot];
+    EdgeScale scale{10 * first, 10.0f * first, 0.0f};
+    if (info.nMaxEdge == first) {
+        scale.fStart = static_cast<float>(10 * info.dBound);
+    } else {
+        scale.fSlope = static_cast<float>((info.dBound - first) / (info.nMaxEdge - first));
+    }
+    return scale;
+}
+
+HRESULT PlanSharpening(int32_t B, const IntPixelBuffer& image, const PixelBuffer& mask,
+                       const CSharpenSetting& setting, const SharpnessInfo& info, Sharpening& how) {
+    const auto isPercentage = [](int32_t value) { return IsWithin(value, 0, 100); };
+    if (!isPercentage(setting.nAmount) || !isPercentage(setting.nDetail) || !isPercentage(setting.nMask) ||
+        !IsWithin(setting.nGrayLevel, 0, B))
+        return E_INVALIDARG;
+    CHECK_PTR(image.pBuffer);
+    if (setting.nMask > 0) CHECK_PTR(mask.pBuffer);
+    const int32_t grey = setting.nGrayLevel ? setting.nGrayLevel : static_cast<int32_t>(B * 0.7 + 0.5);
+    how = {image.View(),
+           setting.nMask > 0 ? mask.View() : Plane<const uint16_t>(),
+           B,
+           static_cast<float>(setting.nAmount) / 20,
+           static_cast<float>(setting.nDetail * info.dBound / 100),
+           static_cast<float>(grey),
+           setting.nOutputMode};
+    return S_OK;
+}
+
 int32_t CSharpness::GetNeighborSize(const CSharpenSetting& setting) {
     // The blur takes a smaller window in a region that is not wider than its own. The mask is blurred too.
     return 2 * std::clamp(RoundedRadius(setting.fRadius), 0, kLargestRadius) + 4;
@@ -142,32 +167,11 @@ HRESULT CSharpness::GetSharpenessInfo(const PixelBuffer& luma, const IntPixelBuf
                                       SharpnessInfo& info) const {
     CHECK_PTR(luma.pBuffer);
     CHECK_PTR(image.pBuffer);
-    constexpr int32_t kRanges = SharpnessInfo::kRanges;
-    if (info.nRangeDivider[kRanges] == 0) {
-        const int32_t step = (luma.nChannelBoundary + kRanges / 2) / kRanges;
-        for (int32_t i = 0; i <= kRanges; ++i) info.nRangeDivider[i] = i * step;
-    }
-
     std::vector<RangeCount> parts(RegionPartCount(), RangeCount{info.nMaxEdge, info.nMinEdge});
-    const EdgeCount count{parts.data(), info.nRangeDivider[1]};
+    const EdgeCount count{parts.data(), BeginCounting(luma.nChannelBoundary, info)};
     CHECK_HR(Kernel<INSTRUCTION_SETS(CountEdges)>::Run(luma.View(), image.View(), count,
                                                        {.parts = static_cast<int32_t>(parts.size())}));
-    uint64_t total = 0;
-    for (const RangeCount& part : parts) {
-        info.nMaxEdge = std::max(info.nMaxEdge, part.nMaxEdge);
-        info.nMinEdge = std::min(info.nMinEdge, part.nMinEdge);
-        for (int32_t i = 0; i < kRanges; ++i) info.nRangeNumber[i] += part.nRangeNumber[i];
-    }
-    for (const uint32_t number : info.nRangeNumber) total += number;
-
-    double share = 0.0;
-    for (int32_t i = 0; i < kRanges && share <= 0.8f; ++i) {
-        share += static_cast<double>(info.nRangeNumber[i]) / static_cast<double>(total);
-        if (share > 0.8f) info.nPivot = i + 1;
-    }
-    info.dBound = info.nRangeDivider[info.nPivot] / share;
-    DbgLog("CSharpness : dAccumRatio(%f) nRangeDivider[nPivot](%d) dBound(%f) nMaxEdge(%d) nMinEdge(%d)",
-           share, info.nRangeDivider[info.nPivot], info.dBound, info.nMaxEdge, info.nMinEdge);
+    SumUp(parts, info);
     return S_OK;
 }
 
@@ -175,14 +179,7 @@ HRESULT CSharpness::GetNormalEdge(const PixelBuffer& luma, const IntPixelBuffer&
                                   const SharpnessInfo& info) const {
     CHECK_PTR(luma.pBuffer);
     CHECK_PTR(image.pBuffer);
-    const int32_t first = info.nRangeDivider[info.nPivot];
-    EdgeScale scale{10 * first, 10.0f * first, 0.0f};
-    if (info.nMaxEdge == first) {
-        scale.fStart = static_cast<float>(10 * info.dBound);
-    } else {
-        scale.fSlope = static_cast<float>((info.dBound - first) / (info.nMaxEdge - first));
-    }
-    return Kernel<INSTRUCTION_SETS(FindEdges)>::Run(luma.View(), image.View(), scale);
+    return Kernel<INSTRUCTION_SETS(FindEdges)>::Run(luma.View(), image.View(), EdgeScaleOf(info));
 }
 
 HRESULT CSharpness::GetSharpenessMask(const PixelBuffer& luma, const IntPixelBuffer& image,
@@ -207,106 +204,20 @@ HRESULT CSharpness::ApplySharpeness(const PixelBuffer& in, const PixelBuffer& ou
                                     const CSharpenSetting& setting, const SharpnessInfo& info) const {
     DbgLog("CSharpness ApplySharpeness : Amount (%d) Radius (%f) Detail (%d) Mask (%d)", setting.nAmount,
            setting.fRadius, setting.nDetail, setting.nMask);
-    const auto isPercentage = [](int32_t value) { return IsWithin(value, 0, 100); };
-    if (!isPercentage(setting.nAmount) || !isPercentage(setting.nDetail) || !isPercentage(setting.nMask) ||
-        !IsWithin(setting.nGrayLevel, 0, in.nChannelBoundary))
-        return E_INVALIDARG;
+    Sharpening how;
+    CHECK_HR(PlanSharpening(in.nChannelBoundary, image, mask, setting, info, how));
     CHECK_PTR(in.pBuffer);
     CHECK_PTR(out.pBuffer);
-    CHECK_PTR(image.pBuffer);
-    if (setting.nMask > 0) CHECK_PTR(mask.pBuffer);
 
     DbgLog("CSharpness GetSharpnessOutput : OutputMode (%d)", setting.nOutputMode);
     if (!IsWithin(setting.nOutputMode, OUTPUT_COLOUR, OUTPUT_MASK)) {
         DbgLog("CSharpness : GetSharpnessOutput incorrect output mode \n");
         return S_OK;
     }
-    const int32_t B = in.nChannelBoundary;
-    const int32_t grey = setting.nGrayLevel ? setting.nGrayLevel : static_cast<int32_t>(B * 0.7 + 0.5);
-    const Sharpening how{image.View(),
-                         setting.nMask > 0 ? mask.View() : Plane<const uint16_t>(),
-                         B,
-                         static_cast<float>(setting.nAmount) / 20,
-                         static_cast<float>(setting.nDetail * info.dBound / 100),
-                         static_cast<float>(grey),
-                         setting.nOutputMode};
     return Kernel<INSTRUCTION_SETS(Sharpen)>::Run(in.View(), out.View(), how);
 }
 
 // ---- Tasks ----
-
-namespace {
-
-struct SharpnessTaskData final : BaseTaskData {
-    IntPixelBuffer ImageBuffer;  // views of what is cached, or of a part of that
-    PixelBuffer MaskBuffer;
-    CachedData<SharpnessTaskCache> cached;
-};
-
-class CSetSharpness final : public EffectTask<CSharpness, CSharpenSetting, void, SharpnessTaskData> {
-public:
-    using Cache = CKeyedDataCache<SharpnessTaskCache>;
-
-private:
-    const SharpnessInfoData& analysis() const { return services().buffer.Get<SharpnessInfoData>(); }
-
-    bool HasNoEffect(const CSharpenSetting& setting) const override { return setting.nAmount < 1; }
-    int32_t OverlapSize(const SourceInfo&, const CSharpenSetting& setting) const override {
-        return CSharpness::GetNeighborSize(setting);
-    }
-    Revision KeptRevision(const SourceInfo&, const CSharpenSetting&) const override {
-        return analysis().nRevision;
-    }
-
-    HRESULT FindEdges(const PrepareCall& call, SharpnessTaskCache& entry) const {
-        const SharpnessInfo& info = analysis().sharpnessInfo;
-        const PixelBuffer& in = call.in;
-        OwnedPixelBuffer luma;
-        CHECK_HR(CreateScratchBuffer(in.nWidth, in.nHeight, 1, luma, 16, in.nChannelBoundary));
-        CHECK_HR(RGBToLumiColorSpace(in, luma));
-        CHECK_HR(engine().GetBlurTenfold(luma, entry.ImageBuffer, call.setting.fRadius));
-        CHECK_HR(engine().GetNormalEdge(luma, entry.ImageBuffer, info));
-        if (call.setting.nMask > 0) CHECK_HR(entry.CreateMask());
-        return engine().GetSharpenessMask(luma, entry.ImageBuffer, entry.MaskBuffer, call.setting, info);
-    }
-
-    HRESULT Prepare(const PrepareCall& call) const override {
-        SharpnessTaskData& data = call.taskData;
-        CHECK_HR(data.cached.Prepare(services(), call.source.nBlockIndex, call.source.rectInput,
-                                     [&](SharpnessTaskCache& entry) { return FindEdges(call, entry); }));
-        data.ImageBuffer = data.cached->ImageBuffer;
-        data.MaskBuffer = data.cached->MaskBuffer;
-        return S_OK;
-    }
-
-    std::unique_ptr<BaseTaskData> PrepareROITaskData(const MVRECT& rect,
-                                                     const BaseTaskData& taskData) const override {
-        const auto& block = static_cast<const SharpnessTaskData&>(taskData);
-        auto part = std::make_unique<SharpnessTaskData>();
-        part->ImageBuffer = block.ImageBuffer.Sub(rect);
-        if (block.MaskBuffer.pBuffer) part->MaskBuffer = block.MaskBuffer.Sub(rect);
-        return part;
-    }
-
-    HRESULT Process(const Call& call) const override {
-        return engine().ApplySharpeness(call.in, call.out, call.taskData.ImageBuffer,
-                                        call.taskData.MaskBuffer, call.setting, analysis().sharpnessInfo);
-    }
-};
-
-// Analyses the picture before its blocks are sharpened, once for each radius.
-class CInternalSharpnessInfo final : public EffectTask<CSharpness, CSharpenSetting> {
-public:
-    CInternalSharpnessInfo() : EffectTask(kLateFrontTask) {}
-
-private:
-    bool HasNoEffect(const CSharpenSetting& setting) const override {
-        const auto& data = services().buffer.Get<SharpnessInfoData>();
-        return setting.nAmount < 1 || (data.bFilled && data.fInfoRadius == setting.fInfoRadius &&
-                                       data.eColorSpace == GetWorkColorSpace());
-    }
-    HRESULT Process(const Call& call) const override;
-};
 
 HRESULT CInternalSharpnessInfo::Process(const Call& call) const {
     constexpr int32_t kTile = 1024;
@@ -334,16 +245,14 @@ HRESULT CInternalSharpnessInfo::Process(const Call& call) const {
             tile.eColorSpace = source.eColorSpace;
             CHECK_HR(g_ROMMRGBColorContext.ColorTransform(tile, space));
             tileLuma.nChannelBoundary = tile.nChannelBoundary;
-            CHECK_HR(RGBToLumiColorSpace(tile, tileLuma));
+            CHECK_HR(GetLuma(call.source, tile, tileLuma));
             CHECK_HR(engine().GetBlurTenfold(tileLuma, tileImage, fRadius));
-            CHECK_HR(engine().GetSharpenessInfo(tileLuma, tileImage, info));
+            CHECK_HR(AddEdges(call.source, tileLuma, tileImage, info));
         }
     }
     data = {info, true, fRadius, space, NewRevision()};
     return S_OK;
 }
-
-}  // namespace
 
 TaskRows SharpnessTasks() {
     static constexpr TaskRow kRows[] = {

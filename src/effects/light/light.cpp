@@ -3,10 +3,10 @@
 #include <cmath>
 
 #include "effects/light/light_curves.h"
+#include "effects/light/light_task.h"
 #include "platform/clock.h"
 #include "runtime/check.h"
 #include "runtime/configuration.h"
-#include "tasks/effect_task.h"
 
 namespace pixora {
 namespace {
@@ -191,73 +191,6 @@ HRESULT CLightDetailControl8::GenerateEffectData(const CLightDetailSetting& sett
     DbgLog("[CLightDetailControl8] LDF GenerateEffectData end");
     return S_OK;
 }
-
-namespace {
-
-// Draws its curves by what the light information has measured.
-template <class Engine, class Data, class TaskData = BaseTaskData>
-class LightTask : public EffectTask<Engine, CLightDetailSetting, Data, TaskData> {
-    HRESULT Generate(const typename LightTask::GenerateCall& call, Data& data) const final {
-        const auto* pLinkInputData = static_cast<const CLightInfoData*>(call.linked);
-        CHECK_PTR(pLinkInputData);
-        return this->engine().GenerateEffectData(call.setting, pLinkInputData->lightInfo, data);
-    }
-};
-
-struct LightTaskData final : BaseTaskData {
-    CachedData<LightingTaskCache> cached;
-};
-
-template <class Engine>
-class CSetLight final : public LightTask<Engine, CLightDetailData, LightTaskData> {
-public:
-    using Cache = CKeyedDataCache<LightingTaskCache>;
-
-private:
-    MaskRadii Radii(const SourceInfo& source, const CLightDetailSetting& setting) const {
-        return this->engine().GetMaskRadii(setting, source.source.nWidth, source.source.nHeight);
-    }
-
-    int32_t OverlapSize(const SourceInfo& source, const CLightDetailSetting& setting) const override {
-        const int32_t nNeighborSize = Radii(source, setting).back();
-        DbgLog("CLightDetailControl GetNeighborSize fResizeRatio  = %f ", setting.fResizeRatio);
-        DbgLog("CLightDetailControl GetNeighborSize nNeighborSize  = %d ", nNeighborSize);
-        return nNeighborSize;
-    }
-
-    HRESULT Prepare(const typename CSetLight::PrepareCall& call) const override {
-        const auto makeMask = [&](LightingTaskCache& entry) {
-            return Engine::GetLumiGradientMask(call.in, Radii(call.source, call.setting),
-                                               call.data->lightInfo.fMinGradient, entry.gradientMask);
-        };
-        return call.taskData.cached.Prepare(this->services(), call.source.nBlockIndex, call.source.rectInput,
-                                            makeMask);
-    }
-
-    HRESULT Process(const typename CSetLight::Call& call) const override {
-        const MVRECT wanted = call.source.OutputInInput();
-        return this->engine().SetLighting(call.in.Sub(wanted), call.out.Sub(wanted),
-                                          call.taskData.cached->gradientMask.Sub(wanted), *call.data);
-    }
-};
-
-template <class Engine>
-class CSetLight6 final : public LightTask<Engine, CLightDetailData6> {
-    int32_t OverlapSize(const SourceInfo& source, const CLightDetailSetting&) const override {
-        return CLightDetailFilter::GetMargin(source.source.nWidth, source.source.nHeight);
-    }
-
-    HRESULT Process(const typename CSetLight6::Call& call) const override {
-        return this->engine().SetLDFEffect(call.in, call.out, FilterPlace::Of(call.source), *call.data);
-    }
-};
-
-template <class Task>
-constexpr TaskRow LightRow(int32_t version) {
-    return MakeTaskRow<Task>(TASK_LIGHT, version, TaskDevice::Cpu, TASK_LIGHT_INFO);
-}
-
-}  // namespace
 
 TaskRows LightTasks() {
     static constexpr TaskRow kRows[] = {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "effects/light/saturation_task.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 
@@ -124,20 +125,6 @@ HRESULT CSaturationControl::m_fnSaturate8Bit(const PixelBuffer& pixelBufferSrc,
 }
 
 // ---- Tasks ----
-
-namespace {
-
-class CSetSaturation final : public EffectTask<CSaturationControl, CSaturationSetting> {
-    HRESULT Process(const Call& call) const override {
-        CHECK_HR(engine().SetSaturationEffect(call.in, call.out, call.setting));
-        return S_OK;
-    }
-    bool HasNoEffect(const CSaturationSetting& setting) const override {
-        return engine().IsNoEffect(setting);
-    }
-};
-
-}  // namespace
 
 TaskRows SaturationTasks() {
     static constexpr TaskRow kRows[] = {

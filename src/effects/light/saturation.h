@@ -36,6 +36,8 @@ public:
     HRESULT SetSaturationEffect(const PixelBuffer& pixelBufferIn, const PixelBuffer& pixelBufferOut,
                                 const CSaturationSetting& setting) const;
 
+    const CLUVColorContext& LUVContext() const { return m_LUVColorContext; }
+
 private:
     HRESULT m_fnSaturate8Bit(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
                              int32_t nSaturation) const;

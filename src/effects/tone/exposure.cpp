@@ -4,6 +4,7 @@
 #include <cstring>
 #include <vector>
 
+#include "effects/tone/exposure_task.h"
 #include "pixel/pixel_words.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
@@ -193,36 +194,6 @@ HRESULT CMaskExposureAdjuster::AdjustExposure(const PixelBuffer& input, const Pi
 }
 
 // ---- Tasks ----
-
-namespace {
-
-template <class Engine>
-struct CSetExposureMask final : MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data> {
-    using typename MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data>::Call;
-
-    bool HasNoEffect(const CExposureSetting& setting) const override { return Engine::IsNoEffect(setting); }
-
-    HRESULT Process(const Call& call) const override {
-        std::vector<double> masks;
-        for (const MaskExposure& mask : call.setting.vecMaskSetting) masks.push_back(mask.dExposure);
-        const double dEverywhere = call.setting.dExposure + call.setting.dCameraCorrectExposure;
-        return this->engine().AdjustExposure(call.in, call.out, {dEverywhere, masks}, call.taskData.masks,
-                                             *call.data);
-    }
-};
-
-struct CSetCameraCorrectExp final
-    : EffectTask<CMaskExposureAdjuster6, CCameraCorrectExpSetting, CExposureData> {
-    bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const override { return false; }
-    bool HasNoEffect(const CCameraCorrectExpSetting& setting) const override {
-        return setting.dExposure == 0.0;
-    }
-    HRESULT Process(const Call& call) const override {
-        return engine().AdjustExposure(call.in, call.out, {call.setting.dExposure, {}}, {}, *call.data);
-    }
-};
-
-}  // namespace
 
 TaskRows ExposureTasks() {
     static constexpr TaskRow kRows[] = {

@@ -1,0 +1,76 @@
+// The points of a cardinal curve, from x = 0 on. None stands for the identity.
+typedef struct {
+    int count, x[5], y[5];
+} CurvePivots;
+
+float ChordSlope(TABLE(CurvePivots, curve), int point) {
+    const int before = max(point - 1, 0), next = min(point + 1, curve->count - 1);
+    return (float)(curve->y[next] - curve->y[before]) / (curve->x[next] - curve->x[before]);
+}
+
+int CurveValue(TABLE(CurvePivots, curve), int x) {
+    if (curve->count == 0) return x;
+    int i = 0;
+    while (i + 1 < curve->count && x >= curve->x[i + 1]) ++i;
+    if (i + 1 == curve->count) return curve->y[i];
+
+    // Only the way from the pivot is calculated in single precision, which is short of digits.
+    const float h = curve->x[i + 1] - curve->x[i], way = x - curve->x[i], t = way / h, u = 1 - t;
+    const float chord = (curve->y[i + 1] - curve->y[i]) / h;
+    const float bend = (ChordSlope(curve, i) - chord) * u - (ChordSlope(curve, i + 1) - chord) * t;
+    return curve->y[i] + (int)floor(way * (chord + bend * u) + 0.5f);
+}
+
+// Draws one curve into each row.
+__kernel void UpdateMappingTable(RANGE, TABLE(CurvePivots, curves), WRITES(ushort, tables)) {
+    PLACE(x, y);
+    ROW(tables, y)[x] = clamp(CurveValue(curves + y, x), 0, width - 1);
+}
+
+// A set is one curve for each band. A group has its sets in this order; luminance has only the first two.
+enum { SATURATION_CURVE, VALUE_CURVE, BRIGHT_SATURATION_CURVE };
+
+int2 Targets(TABLE(ushort, group), int set, Bands bands, int level) {
+    __global const ushort* const entry = group + set * BANDS * (HSV_FULL + 1) + level;
+    return (int2)(entry[bands.band * (HSV_FULL + 1)], entry[(bands.band + 1) % BANDS * (HSV_FULL + 1)]);
+}
+
+int Change(TABLE(ushort, group), int set, Bands bands, int level) {
+    return BandChange(bands, level, Targets(group, set, bands, level));
+}
+
+// Pale pixels change their value less, and dark ones their saturation.
+Hsv LuminanceStep(Hsv old, Bands bands, TABLE(ushort, group), TABLE(ushort, bySaturation), TABLE(ushort, byValue)) {
+    Hsv hsv = old;
+    hsv.S = clamp(old.S + Weigh(Change(group, SATURATION_CURVE, bands, old.S), byValue[old.V]), 0, HSV_FULL);
+    hsv.V = clamp(old.V + Weigh(Change(group, VALUE_CURVE, bands, old.V), bySaturation[old.S]), 0, HSV_FULL);
+    return hsv;
+}
+
+// A loss of saturation starts gently, the more so the darker the pixel is.
+Hsv SaturationStep(Hsv old, Bands bands, TABLE(ushort, group), TABLE(float, powers)) {
+    const int2 dark = Targets(group, SATURATION_CURVE, bands, old.S);
+    const int2 bright = Targets(group, BRIGHT_SATURATION_CURVE, bands, old.S);
+    const int change = BandChange(bands, old.S, (dark * (HSV_FULL - old.V) + bright * old.V) / HSV_FULL);
+    const int column = clamp(-change, 0, old.S) * 4096 / max(old.S, 1);
+    const int loss = old.S * powers[16 * old.V / HSV_FULL * 4097 + column] + 0.5f;
+    Hsv hsv = old;
+    hsv.S = clamp(old.S + max(change, 0) - loss, 0, HSV_FULL);
+    hsv.V = clamp(old.V + old.S * Change(group, VALUE_CURVE, bands, old.V) / HSV_FULL, 0, HSV_FULL);
+    return hsv;
+}
+
+// The tables of a step without a slider are null. All steps take the bands of the hue as it came.
+__kernel void DoMappingHSV(RANGE, READS(ushort, in), WRITES(ushort, out), TABLE(int, hues),
+                           TABLE(ushort, saturation), TABLE(ushort, luminance), TABLE(ushort, master),
+                           TABLE(uint, hueWeights), TABLE(ushort, bySaturation), TABLE(ushort, byValue),
+                           TABLE(float, powers)) {
+    PLACE(x, y);
+    Hsv hsv = ToHSV(LOAD_COLOUR(in, x, y));
+    const Bands bands = BandsOf(hsv.H, hueWeights);
+    if (luminance) hsv = LuminanceStep(hsv, bands, luminance, bySaturation, byValue);
+    if (saturation) hsv = SaturationStep(hsv, bands, saturation, powers);
+    if (master) hsv = SaturationStep(hsv, bands, master, powers);
+    if (hues) hsv.H = hues[hsv.H];
+    STORE_COLOUR(out, x, y, FromHSV(hsv));
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "cache/data_cache.h"
+#include "effects/light/clarity.h"
+#include "tasks/effect_task.h"
+
+namespace pixora {
+
+struct ClarityTaskCache final : BaseTaskCache {
+    static constexpr TaskID kTaskID = TASK_CLARITY;
+    static constexpr const char* kContent = "Clarity mask";
+
+    OwnedPixelBuffer blurMask;
+
+    HRESULT CreateCache(int32_t width, int32_t height) {
+        DbgLog("[DataCache] create clarity mask: (%d, %d)", width, height);
+        return CreateScratchBuffer(width, height, 4, blurMask);
+    }
+};
+
+struct ClarityTaskData final : BaseTaskData {
+    CachedData<ClarityTaskCache> cached;
+};
+
+class CSetClarity : public EffectTask<CClarityAdjuster, CClaritySetting, void, ClarityTaskData> {
+public:
+    using Cache = CKeyedDataCache<ClarityTaskCache>;
+
+private:
+    bool HasNoEffect(const CClaritySetting& setting) const override {
+        return setting.nClarity == 0 || !IsWithin(setting.nClarity, -100, 100);
+    }
+    int32_t OverlapSize(const SourceInfo& source, const CClaritySetting&) const override {
+        return CClarityAdjuster::GetNeighborSize(source.source.nWidth, source.source.nHeight);
+    }
+
+    HRESULT Prepare(const PrepareCall& call) const override {
+        const auto blur = [&](ClarityTaskCache& entry) {
+            return engine().GetBlur(call.in, call.source.source.nWidth, call.source.source.nHeight,
+                                    entry.blurMask);
+        };
+        return call.taskData.cached.Prepare(services(), call.source.nBlockIndex, call.source.rectInput, blur);
+    }
+
+    HRESULT Process(const Call& call) const override {
+        const MVRECT wanted = call.source.OutputInInput();
+        return engine().SetClarity(call.in.Sub(wanted), call.out.Sub(wanted),
+                                   call.taskData.cached->blurMask.Sub(wanted), call.setting.nClarity);
+    }
+};
+
+}  // namespace pixora

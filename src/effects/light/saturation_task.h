@@ -1,0 +1,18 @@
+#pragma once
+
+#include "effects/light/saturation.h"
+#include "tasks/effect_task.h"
+
+namespace pixora {
+
+class CSetSaturation : public EffectTask<CSaturationControl, CSaturationSetting> {
+    HRESULT Process(const Call& call) const override {
+        CHECK_HR(engine().SetSaturationEffect(call.in, call.out, call.setting));
+        return S_OK;
+    }
+    bool HasNoEffect(const CSaturationSetting& setting) const override {
+        return engine().IsNoEffect(setting);
+    }
+};
+
+}  // namespace pixora

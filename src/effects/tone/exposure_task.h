@@ -1,0 +1,33 @@
+#pragma once
+
+#include "effects/tone/exposure.h"
+#include "tasks/masked_task.h"
+
+namespace pixora {
+
+template <class Engine>
+struct CSetExposureMask : MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data> {
+    using typename MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data>::Call;
+
+    bool HasNoEffect(const CExposureSetting& setting) const override { return Engine::IsNoEffect(setting); }
+
+    HRESULT Process(const Call& call) const override {
+        std::vector<double> masks;
+        for (const MaskExposure& mask : call.setting.vecMaskSetting) masks.push_back(mask.dExposure);
+        const double dEverywhere = call.setting.dExposure + call.setting.dCameraCorrectExposure;
+        return this->engine().AdjustExposure(call.in, call.out, {dEverywhere, masks}, call.taskData.masks,
+                                             *call.data);
+    }
+};
+
+struct CSetCameraCorrectExp : EffectTask<CMaskExposureAdjuster6, CCameraCorrectExpSetting, CExposureData> {
+    bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const override { return false; }
+    bool HasNoEffect(const CCameraCorrectExpSetting& setting) const override {
+        return setting.dExposure == 0.0;
+    }
+    HRESULT Process(const Call& call) const override {
+        return engine().AdjustExposure(call.in, call.out, {call.setting.dExposure, {}}, {}, *call.data);
+    }
+};
+
+}  // namespace pixora
