@@ -4,10 +4,12 @@ __kernel void DoMappingBW(RANGE, READS(ushort, in), WRITES(ushort, out), TABLE(u
     PLACE(x, y);
     const int3 colour = LOAD_COLOUR(in, x, y);
     const int grey = (9438 * colour.z + 23327 * colour.y + 3 * colour.x) >> 15;
-    const Hsv hsv = ToHSV(colour);
+    Hsv hsv;
+    ToHSV(colour, &hsv);
     int change = 0;
     if (curves) {
-        const Bands bands = BandsOf(hsv.H, hueWeights);
+        Bands bands;
+        FindBands(hsv.H, hueWeights, &bands);
         const uint word = curves[bands.band * 65536 + grey];
         change = BandChange(bands, grey, (int2)((int)(word & 65535), (int)(word >> 16)));
     }

@@ -1,6 +1,6 @@
 // Pushes each sample away from its blur. Only the way is calculated in single precision.
-__kernel void DoClarity_pipeline(RANGE, READS(ushort, in), READS(ushort, blur), WRITES(ushort, out), float gain,
-                                 TABLE(float, weights)) {
+__kernel void DoClarity_pipeline(RANGE, READS(ushort, in), READS(ushort, blur), WRITES(ushort, out),
+                                 float gain, TABLE(float, weights)) {
     PLACE(x, y);
     const int3 colour = LOAD_COLOUR(in, x, y);
     const float3 weight = (float3)(weights[colour.x], weights[colour.y], weights[colour.z]);

@@ -1,5 +1,7 @@
-// Stands in front of every kernel file. Kernels are OpenCL C 1.2 without doubles. They give min, max and clamp of
-// integer vectors only vectors: the simulator of the tests gets the forms with a scalar wrong.
+// Stands in front of every kernel file. Kernels are OpenCL C 1.2 without doubles.
+//
+// For the simulator of the tests, no function answers a struct (it cannot run those once they are inlined),
+// and min, max and clamp of integer vectors get only vectors (it gets the forms with a scalar wrong).
 
 // A contracted multiply-add rounds once where the processor's code rounds twice.
 #pragma OPENCL FP_CONTRACT OFF
@@ -31,8 +33,8 @@ int Smallest(int3 colour) {
     return min(min(colour.x, colour.y), colour.z);
 }
 
-// Where a middle value goes that keeps its place between low and high while these move; halves round away from
-// newLow. A falling table makes the way negative.
+// Where a middle value goes that keeps its place between low and high while these move; halves round away
+// from newLow. A falling table makes the way negative.
 int PlaceBetween(int low, int middle, int high, int newLow, int newHigh) {
     const ulong span = max(high - low, 1);
     const int way = (2 * (ulong)(middle - low) * abs(newHigh - newLow) + span) / (2 * span);
@@ -78,15 +80,16 @@ typedef struct {
     int H, S, V;
 } Hsv;
 
-Hsv ToHSV(int3 colour) {
+void ToHSV(int3 colour, Hsv* hsv) {
     const int highest = Largest(colour), chroma = highest - Smallest(colour), divisor = max(highest, 1);
     const int primary = colour.z == highest ? 0 : colour.y == highest ? 1 : 2;
-    const int lean = primary == 0 ? colour.y - colour.x : primary == 1 ? colour.x - colour.z : colour.z - colour.y;
+    const int lean = primary == 0   ? colour.y - colour.x
+                     : primary == 1 ? colour.x - colour.z
+                                    : colour.z - colour.y;
     const int hue = 2 * 5440 * primary + (lean * 5440 + (chroma >> 1)) / max(chroma, 1);
-    const Hsv hsv = {(75 * (hue < 0 ? hue + HSV_FULL : hue) + 34) / 68,
-                     HSV_FULL - (HSV_FULL * (divisor - chroma) + (divisor >> 1)) / divisor,
-                     (HSV_FULL * highest + 32768) / 65535};
-    return hsv;
+    hsv->H = (75 * (hue < 0 ? hue + HSV_FULL : hue) + 34) / 68;
+    hsv->S = HSV_FULL - (HSV_FULL * (divisor - chroma) + (divisor >> 1)) / divisor;
+    hsv->V = (HSV_FULL * highest + 32768) / 65535;
 }
 
 // The sample of a channel that loses a share of the value.
@@ -100,7 +103,9 @@ int3 FromHSV(Hsv hsv) {
     const int highest = SampleOf(hsv.V, 0), lowest = SampleOf(hsv.V, hsv.S);
     const int middle = SampleOf(hsv.V, (hsv.S * (int)abs(way) + SECTOR / 2) / SECTOR);
     const int before = way >= 0 ? middle : highest, next = way >= 0 ? highest : middle;
-    return third == 0 ? (int3)(lowest, next, before) : third == 1 ? (int3)(next, before, lowest) : (int3)(before, lowest, next);
+    return third == 0   ? (int3)(lowest, next, before)
+           : third == 1 ? (int3)(next, before, lowest)
+                        : (int3)(before, lowest, next);
 }
 
 // ---- The hue bands, as src/effects/colour/hue_bands.inl ----
@@ -112,10 +117,9 @@ typedef struct {
     int band, weight, nextWeight;
 } Bands;
 
-Bands BandsOf(int hue, TABLE(uint, hueWeights)) {
+void FindBands(int hue, TABLE(uint, hueWeights), Bands* bands) {
     const uint word = hueWeights[hue];
-    const Bands bands = {word & 255, word >> 8 & 4095, word >> 20};
-    return bands;
+    *bands = (Bands){word & 255, word >> 8 & 4095, word >> 20};
 }
 
 int Weigh(int number, int weight) {

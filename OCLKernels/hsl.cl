@@ -40,24 +40,23 @@ int Change(TABLE(ushort, group), int set, Bands bands, int level) {
 }
 
 // Pale pixels change their value less, and dark ones their saturation.
-Hsv LuminanceStep(Hsv old, Bands bands, TABLE(ushort, group), TABLE(ushort, bySaturation), TABLE(ushort, byValue)) {
-    Hsv hsv = old;
-    hsv.S = clamp(old.S + Weigh(Change(group, SATURATION_CURVE, bands, old.S), byValue[old.V]), 0, HSV_FULL);
-    hsv.V = clamp(old.V + Weigh(Change(group, VALUE_CURVE, bands, old.V), bySaturation[old.S]), 0, HSV_FULL);
-    return hsv;
+void LuminanceStep(Hsv* hsv, Bands bands, TABLE(ushort, group), TABLE(ushort, bySaturation),
+                   TABLE(ushort, byValue)) {
+    const Hsv old = *hsv;
+    hsv->S = clamp(old.S + Weigh(Change(group, SATURATION_CURVE, bands, old.S), byValue[old.V]), 0, HSV_FULL);
+    hsv->V = clamp(old.V + Weigh(Change(group, VALUE_CURVE, bands, old.V), bySaturation[old.S]), 0, HSV_FULL);
 }
 
 // A loss of saturation starts gently, the more so the darker the pixel is.
-Hsv SaturationStep(Hsv old, Bands bands, TABLE(ushort, group), TABLE(float, powers)) {
+void SaturationStep(Hsv* hsv, Bands bands, TABLE(ushort, group), TABLE(float, powers)) {
+    const Hsv old = *hsv;
     const int2 dark = Targets(group, SATURATION_CURVE, bands, old.S);
     const int2 bright = Targets(group, BRIGHT_SATURATION_CURVE, bands, old.S);
     const int change = BandChange(bands, old.S, (dark * (HSV_FULL - old.V) + bright * old.V) / HSV_FULL);
     const int column = clamp(-change, 0, old.S) * 4096 / max(old.S, 1);
     const int loss = old.S * powers[16 * old.V / HSV_FULL * 4097 + column] + 0.5f;
-    Hsv hsv = old;
-    hsv.S = clamp(old.S + max(change, 0) - loss, 0, HSV_FULL);
-    hsv.V = clamp(old.V + old.S * Change(group, VALUE_CURVE, bands, old.V) / HSV_FULL, 0, HSV_FULL);
-    return hsv;
+    hsv->S = clamp(old.S + max(change, 0) - loss, 0, HSV_FULL);
+    hsv->V = clamp(old.V + old.S * Change(group, VALUE_CURVE, bands, old.V) / HSV_FULL, 0, HSV_FULL);
 }
 
 // The tables of a step without a slider are null. All steps take the bands of the hue as it came.
@@ -66,11 +65,13 @@ __kernel void DoMappingHSV(RANGE, READS(ushort, in), WRITES(ushort, out), TABLE(
                            TABLE(uint, hueWeights), TABLE(ushort, bySaturation), TABLE(ushort, byValue),
                            TABLE(float, powers)) {
     PLACE(x, y);
-    Hsv hsv = ToHSV(LOAD_COLOUR(in, x, y));
-    const Bands bands = BandsOf(hsv.H, hueWeights);
-    if (luminance) hsv = LuminanceStep(hsv, bands, luminance, bySaturation, byValue);
-    if (saturation) hsv = SaturationStep(hsv, bands, saturation, powers);
-    if (master) hsv = SaturationStep(hsv, bands, master, powers);
+    Hsv hsv;
+    ToHSV(LOAD_COLOUR(in, x, y), &hsv);
+    Bands bands;
+    FindBands(hsv.H, hueWeights, &bands);
+    if (luminance) LuminanceStep(&hsv, bands, luminance, bySaturation, byValue);
+    if (saturation) SaturationStep(&hsv, bands, saturation, powers);
+    if (master) SaturationStep(&hsv, bands, master, powers);
     if (hues) hsv.H = hues[hsv.H];
     STORE_COLOUR(out, x, y, FromHSV(hsv));
 }

@@ -9,7 +9,8 @@ __kernel void Blur_Horizontal_Gray_sub_sum(RANGE, READS(ushort, plane), int leng
 }
 
 // A work item slides the window down `share` of the `rows` of one column.
-__kernel void Blur_Vertical_Gray(RANGE, READS(uint, sums), WRITES(ushort, blur), int rows, int share, int radius) {
+__kernel void Blur_Vertical_Gray(RANGE, READS(uint, sums), WRITES(ushort, blur), int rows, int share,
+                                 int radius) {
     PLACE(x, part);
     const int left = max(x - radius, 0), right = min(x + radius + 1, width);
     const int first = part * share, end = min(first + share, rows);
@@ -40,10 +41,12 @@ __kernel void GradientMask1(RANGE, READS(ushort, luminance), READS(ushort, blur)
     ROW(gradient, y)[x] = isFirst ? third : ROW(gradient, y)[x] + third;
 }
 
-__kernel void GradientMask2(RANGE, READS(float, gradient), WRITES(ushort, mask), float full, TABLE(uint, power)) {
+__kernel void GradientMask2(RANGE, READS(float, gradient), WRITES(ushort, mask), float full,
+                            TABLE(uint, power)) {
     PLACE(x, y);
     const float share = clamp(ROW(gradient, y)[x] / full, 0.0f, 1.0f);
-    // The exact product has 40 bits, so it is rounded in integers. Below 2^-17 the bits that get lost do not count.
+    // The exact product has 40 bits, so it is rounded in integers. Below 2^-17 the bits that get lost do not
+    // count.
     ROW(mask, y)[x] = power[((long)(share * 0x1p40f) * 65535 + (1L << 39)) >> 40];
 }
 
@@ -55,13 +58,14 @@ int Brightened(int mapped, float weight, TABLE(float, logarithm), TABLE(int, exp
 }
 
 // A full mask brightens by e to the power `fullWeight`.
-__kernel void DoMappingWeightAndSaturationEx(RANGE, READS(ushort, in), WRITES(ushort, out), READS(ushort, mask),
-                                             float fullWeight, TABLE(uint, table), TABLE(float, logarithm),
-                                             TABLE(int, exponential), TABLE(uint, wantedSaturation),
-                                             TABLE(uint, saturationWeight)) {
+__kernel void DoMappingWeightAndSaturationEx(RANGE, READS(ushort, in), WRITES(ushort, out),
+                                             READS(ushort, mask), float fullWeight, TABLE(uint, table),
+                                             TABLE(float, logarithm), TABLE(int, exponential),
+                                             TABLE(uint, wantedSaturation), TABLE(uint, saturationWeight)) {
     PLACE(x, y);
     const int3 colour = LOAD_COLOUR(in, x, y);
-    const int high = Largest(colour), low = Smallest(colour), middle = colour.x + colour.y + colour.z - high - low;
+    const int high = Largest(colour), low = Smallest(colour),
+              middle = colour.x + colour.y + colour.z - high - low;
     const float weight = ROW(mask, y)[x] / 65535.0f * fullWeight;
     int newHigh = Brightened(table[high], weight, logarithm, exponential);
     int newMiddle = Brightened(table[middle], weight, logarithm, exponential);

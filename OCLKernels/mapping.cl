@@ -1,6 +1,7 @@
 // Maps the largest and the smallest sample. The middle one keeps its place between them, as far as that lies
 // between its old and its mapped value. Entries may pass 65535: the hue is found before the limit.
-__kernel void DoMappingAvoidHueShiftEX_Fast(RANGE, READS(ushort, in), WRITES(ushort, out), TABLE(int, table)) {
+__kernel void DoMappingAvoidHueShiftEX_Fast(RANGE, READS(ushort, in), WRITES(ushort, out),
+                                            TABLE(int, table)) {
     PLACE(x, y);
     const int3 colour = LOAD_COLOUR(in, x, y);
     const int high = Largest(colour), low = Smallest(colour);

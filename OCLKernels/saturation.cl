@@ -18,7 +18,8 @@ int2 ToUV(int L, int3 colour) {
     const int X = (13069 * colour.z + 2215 * colour.y + 514 * colour.x + 8192) >> 14;
     const int Y = LinearY(colour), Z = (13520 * colour.x + 8192) >> 14;
     const float share = 1 / (float)max(X + 15 * Y + 3 * Z, 1), scale = 13 * L;
-    return (int2)((int)(scale * (4 * X * share - WHITE_U) + 0.5f), (int)(scale * (9 * Y * share - WHITE_V) + 0.5f));
+    return (int2)((int)(scale * (4 * X * share - WHITE_U) + 0.5f),
+                  (int)(scale * (9 * Y * share - WHITE_V) + 0.5f));
 }
 
 // Not-a-number gives 0.
@@ -42,6 +43,7 @@ __kernel void ApplySaturationProPhotoRGB_LUV(RANGE, READS(ushort, in), WRITES(us
     PLACE(x, y);
     const int3 colour = LOAD_COLOUR(in, x, y);
     const int L = lightness[LinearY(colour)];
-    const int2 uv = clamp(ScaleChroma(ToUV(L, colour), percent), (int2)(-87817, -91749), (int2)(144177, 79953));
+    const int2 uv =
+        clamp(ScaleChroma(ToUV(L, colour), percent), (int2)(-87817, -91749), (int2)(144177, 79953));
     STORE_COLOUR(out, x, y, FromLUV(L, uv));
 }

@@ -6,8 +6,8 @@ __kernel void ProPhotoRGB48toLAB(RANGE, READS(ushort, in), WRITES(ushort, luma),
 
 #define RANGES 32
 
-// A work item counts the edges of a whole row. Its row of `counts` gets the strongest and the weakest edge, then
-// the number in each range.
+// A work item counts the edges of a whole row. Its row of `counts` gets the strongest and the weakest edge,
+// then the number in each range.
 __kernel void GetSharpenessInfo_Accelerator_ROIProc(RANGE, READS(ushort, luma), READS(int, blur), int length,
                                                     int step, WRITES(int, counts)) {
     PLACE(row, unused);
@@ -33,7 +33,8 @@ typedef struct {
 __kernel void ApplyNormalEdge(RANGE, READS(ushort, luma), WRITES(int, image), EdgeScale scale) {
     PLACE(x, y);
     const int edge = 10 * ROW(luma, y)[x] - ROW(image, y)[x], size = abs(edge);
-    const int limited = size > scale.first ? convert_int_sat((size - scale.first) * scale.slope + scale.start) : size;
+    const int limited =
+        size > scale.first ? convert_int_sat((size - scale.first) * scale.slope + scale.start) : size;
     ROW(image, y)[x] = edge < 0 ? -limited : limited;
 }
 

@@ -1,5 +1,5 @@
-// The matrix has `bits` binary places. Single precision would round one sample in a few hundred otherwise than
-// the doubles of the processor do.
+// The matrix has `bits` binary places. Single precision would round one sample in a few hundred otherwise
+// than the doubles of the processor do.
 int Mix(TABLE(long, row), int bits, int3 colour) {
     const long sum = row[0] * colour.z + row[1] * colour.y + row[2] * colour.x + (1L << (bits - 1));
     return clamp(sum >> bits, 0L, 65535L);

@@ -50,7 +50,8 @@ double TaskSeconds(const Editor& editor) {
     return seconds;
 }
 
-void Measure(benchmark::State& state, const Example& example, bool isPreview, bool onDevice, int32_t version) try {
+void Measure(benchmark::State& state, const Example& example, bool isPreview, bool onDevice,
+             int32_t version) try {
     const Pictures& pictures = PicturesOf(example.sample);
     const Picture& buffer = isPreview ? pictures.preview : pictures.photo;
     const double pixels = double(buffer.width) * buffer.height;
@@ -107,7 +108,8 @@ void Measure(benchmark::State& state, const Example& example, bool isPreview, bo
 int main(int argc, char** argv) {
     using namespace pixora::host;
     for (const Example& example : AllExamples()) {
-        const auto add = [&](const std::string& name, bool isPreview, bool onDevice, int32_t version = Use().version) {
+        const auto add = [&](const std::string& name, bool isPreview, bool onDevice,
+                             int32_t version = Use().version) {
             benchmark::RegisterBenchmark(name.c_str(), Measure, example, isPreview, onDevice, version)
                 ->UseManualTime()
                 ->Iterations(isPreview ? 20 : 4)
@@ -118,7 +120,8 @@ int main(int argc, char** argv) {
         if (example.kernels.empty()) continue;
         add("OpenCL/Example/" + example.name, false, true);
         for (size_t i = 1; i + 1 < example.looks.size(); ++i) {  // the oldest look has no twin of its own
-            add("OpenCL/Example/" + example.name + "/version:" + std::to_string(example.looks[i]), false, true, example.looks[i]);
+            add("OpenCL/Example/" + example.name + "/version:" + std::to_string(example.looks[i]), false,
+                true, example.looks[i]);
         }
     }
     benchmark::Initialize(&argc, argv);

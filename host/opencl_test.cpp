@@ -48,6 +48,11 @@ void Exposure(Editor& e) {
     e.Push(TASK_TONE);
 }
 
+void LocalExposure(Editor& e) {
+    AddMask(e.task.toneMaskSetting, SendEllipse(e, {.5, .4}, .3, .2), {.dExposure = 1});
+    e.Push(TASK_TONE_MASK);
+}
+
 void WhiteBalance(Editor& e) {
     e.task.whiteBalanceSetting.nWhitePointTemperature = 5000;
     e.task.whiteBalanceSetting.nTemperature = 5600;
@@ -227,11 +232,13 @@ TEST_F(OpenCLRender, TellsEachFailureAndRecovers) {
     }
 }
 
-// Clarity's sixteen bands are among the launches.
+// In three rows clarity has a first, a middle and a last band.
 TEST_F(OpenCLRender, LeavesNothingOfAWholeLookHalfMade) {
+    Pictures pictures = m_pictures;
+    pictures.bySize.fill(Resized(m_pictures.bySize[kFull], 67, 3));
     const OclSession session;
     for (const bool bShared : {false, true}) {
-        ExpectEachFailureToBeTold(m_pictures, kWholeLook, {bShared ? 4 : 8},
+        ExpectEachFailureToBeTold(pictures, kWholeLook, {bShared ? 4 : 8},
                                   {.imageCache = true, .dataCache = true, .sharedMemory = bShared},
                                   {"clCreateBuffer", "clSVMAlloc", "clEnqueueNDRangeKernel",
                                    "clEnqueueMapBuffer", "clEnqueueSVMMap"});
@@ -275,11 +282,7 @@ TEST_F(OpenCLRender, TakesTheRightRow) {
 
 TEST_F(OpenCLRender, BringsTheBlockBackForMasks) {
     const OclSession session;
-    constexpr Editor::Tool kLocal = [](Editor& e) {
-        AddMask(e.task.toneMaskSetting, SendEllipse(e, {.5, .4}, .3, .2), {.dExposure = 1});
-        e.Push(TASK_TONE_MASK);
-    };
-    constexpr Editor::Tool kLook = All<WhiteBalance, Exposure, kLocal, Saturation>;
+    constexpr Editor::Tool kLook = All<WhiteBalance, Exposure, LocalExposure, Saturation>;
     EXPECT_TRUE(Same(Render(kCpu, kLook), Render(kDevice, kLook), 4));
     EXPECT_EQ(Layer().Launches(), (Counts{{"colorTemperature", 1}, {"ApplySaturationProPhotoRGB_LAB", 1}}));
 }
