@@ -53,9 +53,12 @@ void SaturationStep(Hsv* hsv, Bands bands, TABLE(ushort, group), TABLE(float, po
     const int2 dark = Targets(group, SATURATION_CURVE, bands, old.S);
     const int2 bright = Targets(group, BRIGHT_SATURATION_CURVE, bands, old.S);
     const int change = BandChange(bands, old.S, (dark * (HSV_FULL - old.V) + bright * old.V) / HSV_FULL);
-    const int column = clamp(-change, 0, old.S) * 4096 / max(old.S, 1);
-    const int loss = old.S * powers[16 * old.V / HSV_FULL * 4097 + column] + 0.5f;
-    hsv->S = clamp(old.S + max(change, 0) - loss, 0, HSV_FULL);
+    if (change >= 0) {
+        hsv->S = min(old.S + change, HSV_FULL);
+    } else {
+        const int column = min(-change, old.S) * 4096 / max(old.S, 1);
+        hsv->S = old.S - (int)(old.S * powers[16 * old.V / HSV_FULL * 4097 + column] + 0.5f);
+    }
     hsv->V = clamp(old.V + old.S * Change(group, VALUE_CURVE, bands, old.V) / HSV_FULL, 0, HSV_FULL);
 }
 

@@ -40,6 +40,10 @@ struct Twin {
     Bound bound;
 };
 
+void PrintTo(const Twin& twin, std::ostream* text) {
+    *text << twin.name;
+}
+
 TaskList Exposure(int32_t version, double dExposure) {
     const auto setting = std::make_shared<CExposureSetting>();
     setting->eEffectVersion = version;
@@ -263,18 +267,20 @@ TEST_P(TwinTest, EqualsTheProcessor) {
 }
 
 // That device has no shared memory, whatever the level asks for.
-TEST_P(TwinTest, StaysInsideItsBuffers) {
-    OnOclgrind([](const OclSession& session) {
-        ExpectAsOnTheProcessor(GetParam(), Noise(67, 45), session.Select(3));
-    });
+using SimulatedTwinTest = TwinTest;
+TEST_P(SimulatedTwinTest, StaysInsideItsBuffers) {
+    OnOclgrind([](const OclSession& session) { ExpectAsOnTheProcessor(GetParam(), Noise(67, 45), session.Select(3)); });
 }
 
-INSTANTIATE_TEST_SUITE_P(OpenCL, TwinTest, ::testing::ValuesIn(Twins()),
-                         [](const auto& info) { return info.param.name; });
-
-void PrintTo(const Twin& twin, std::ostream* text) {
-    *text << twin.name;
+// The curves of HSL take it many seconds, so it draws only those of the case that has them all.
+std::vector<Twin> SimulatedTwins() {
+    std::vector<Twin> twins = Twins();
+    std::erase_if(twins, [](const Twin& twin) { return twin.name == "hsl_weak" || twin.name == "hsl_pale"; });
+    return twins;
 }
+
+INSTANTIATE_TEST_SUITE_P(OpenCL, TwinTest, ::testing::ValuesIn(Twins()), ::testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(OpenCL, SimulatedTwinTest, ::testing::ValuesIn(SimulatedTwins()), ::testing::PrintToStringParamName());
 
 TEST(OpenCLTwins, GiveKnownColours) {
     using Rgb = std::array<uint16_t, 3>;

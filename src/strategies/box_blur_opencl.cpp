@@ -10,7 +10,7 @@ namespace {
 constexpr char kFile[] = "light_mask.cl";
 
 // Rows for one work item. Each begins by summing up a window, so they must be many more than a radius.
-constexpr int32_t kShare = 512;
+constexpr int32_t kShare = 1024;
 
 }  // namespace
 

@@ -11,7 +11,7 @@ using namespace testing;
 
 // Tall enough for two work items a column, and for windows whose sums pass 32 bits.
 TEST(OpenCLBoxBlur, EqualsThatOfTheProcessor) {
-    constexpr int32_t kHeight = 601;
+    constexpr int32_t kHeight = 1101;
     const OclSession session;
     CMemoryPool pool(session.Select());
     for (const int32_t width : {7, 100, 1001}) {
