@@ -1,5 +1,6 @@
 // Each twin against the task that it stands in for.
 #include <algorithm>
+#include <cstring>
 
 #include "effects/colour/black_white.h"
 #include "effects/colour/hsl.h"
@@ -269,7 +270,9 @@ TEST_P(TwinTest, EqualsTheProcessor) {
 // That device has no shared memory, whatever the level asks for.
 using SimulatedTwinTest = TwinTest;
 TEST_P(SimulatedTwinTest, StaysInsideItsBuffers) {
-    OnOclgrind([](const OclSession& session) { ExpectAsOnTheProcessor(GetParam(), Noise(67, 45), session.Select(3)); });
+    OnOclgrind([](const OclSession& session) {
+        ExpectAsOnTheProcessor(GetParam(), Noise(67, 45), session.Select(3));
+    });
 }
 
 // The curves of HSL take it many seconds, so it draws only those of the case that has them all.
@@ -280,7 +283,8 @@ std::vector<Twin> SimulatedTwins() {
 }
 
 INSTANTIATE_TEST_SUITE_P(OpenCL, TwinTest, ::testing::ValuesIn(Twins()), ::testing::PrintToStringParamName());
-INSTANTIATE_TEST_SUITE_P(OpenCL, SimulatedTwinTest, ::testing::ValuesIn(SimulatedTwins()), ::testing::PrintToStringParamName());
+INSTANTIATE_TEST_SUITE_P(OpenCL, SimulatedTwinTest, ::testing::ValuesIn(SimulatedTwins()),
+                         ::testing::PrintToStringParamName());
 
 TEST(OpenCLTwins, GiveKnownColours) {
     using Rgb = std::array<uint16_t, 3>;
@@ -341,6 +345,22 @@ TEST(OpenCLTwins, RefuseAndPassOverWhatTheProcessorDoes) {
             EXPECT_TRUE(outcome.block == Framed(picture));
         }
     }
+}
+
+TEST(OpenCLTwins, LeaveTheBlueOfRawPicturesAlone) {
+    const OclSession session;
+    CMemoryPool pool(session.Select());
+    const auto balanced = [&](PictureSource eSource, TwinRows twins) {
+        Pixels picture = Noise(40, 30);
+        PixelBuffer buffer = BufferOf(picture.View());
+        std::memcpy(buffer.byHostData.data(), &eSource, sizeof(eSource));
+        SourceInfo source = TaskRig::SourceOf(buffer);
+        source.render.pOpenCL = &pool;
+        EXPECT_EQ(TaskRig(AllTasks(), twins).Run(*WhiteBalance(20000, 0)[0], source, buffer, buffer), S_OK);
+        return picture;
+    };
+    EXPECT_TRUE(balanced(SOURCE_RAW, TwinRows::All) == balanced(SOURCE_RAW, TwinRows::None));
+    EXPECT_FALSE(balanced(SOURCE_RAW, TwinRows::All) == balanced({}, TwinRows::All));
 }
 
 TEST(OpenCLTwins, MakeTheMaskOfLightBitForBit) {
