@@ -1,303 +1,248 @@
 #include "pixel/heal_solver.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstddef>
+#include <vector>
 
 #include "platform/pages.h"
+#include "platform/vectors.h"
 #include "runtime/check.h"
-#include "runtime/region_kernel.h"
-#include "runtime/saturate.h"
 
 namespace pixora {
 namespace {
 
 constexpr int32_t kColours = 3;
 
-// Zero-filled memory for `count` values.
-template <class T>
-class Values {
-public:
-    explicit Values(size_t count) : m_pages(count * sizeof(T)) {}
-    explicit operator bool() const { return static_cast<bool>(m_pages); }
-    operator T*() const { return m_pages.template Data<T>(); }
-
-private:
-    platform::Pages m_pages;
+// Unknown pixels that follow each other in a row.
+struct Run {
+    int32_t y = 0;
+    int32_t left = 0;
+    int32_t right = 0;
 };
 
-// A sparse matrix: row i holds the values pRowptr[i] to pRowptr[i + 1] - 1, in the columns pColptr names.
-struct CSRContent {
-    Values<int32_t> pColptr;
-    Values<int32_t> pRowptr;
-    Values<float> pValue;
-
-    CSRContent(size_t rows, size_t capacity) : pColptr(capacity), pRowptr(rows + 1), pValue(capacity) {}
-    explicit operator bool() const { return pColptr && pRowptr && pValue; }
-};
-
-// output = matrix * vector; answers vector * output.
-double Multiply(const int32_t* columns, const int32_t* rows, const float* values, int32_t n,
-                const double* vector, double* output) {
-    double product = 0;
-    for (int32_t i = 0; i < n; ++i) {
-        double sum = 0;
-        for (int32_t k = rows[i]; k < rows[i + 1]; ++k) sum += values[k] * vector[columns[k]];
-        output[i] = sum;
-        product += sum * vector[i];
-    }
-    return product;
-}
-
-// A patch with its unknown pixels numbered row by row.
-struct Patch {
-    const uint16_t* pMask;
-    int32_t nChannels;
-    int32_t nWidth;
-    int32_t nHeight;
-    double fBoundary;
-    const int32_t* pNumbers = nullptr;  // of the unknown pixels, from 1; 0 for all others
-
-    template <class F>
-    void ForEachUnknown(F function) const {
-        for (int32_t y = 1; y < nHeight - 1; ++y) {
-            for (int32_t x = 1; x < nWidth - 1; ++x) {
-                const size_t pixel = static_cast<size_t>(nWidth) * y + x;
-                if (pMask[pixel] == kHealUnknown) function(x, y, pixel);
-            }
-        }
-    }
-};
-
-// The equations of the three colours. They share the matrix, because it depends on the mask alone.
+// The equations of one pass. Values count in samples, with the colours in the lanes of a vector.
 struct System {
-    int32_t n;
-    CSRContent matrix;
-    Values<double> sides;      // right-hand sides, n for each colour
-    Values<double> solutions;  // likewise
-
-    explicit System(int32_t unknowns)
-        : n(unknowns),
-          matrix(unknowns, size_t{5} * unknowns),
-          sides(size_t{kColours} * unknowns),
-          solutions(size_t{kColours} * unknowns) {}
-    explicit operator bool() const { return matrix && sides && solutions; }
-
-    double& Side(int32_t c, int32_t k) const { return sides[static_cast<size_t>(n) * c + k]; }
-    double& Solution(int32_t c, int32_t k) const { return solutions[static_cast<size_t>(n) * c + k]; }
+    std::vector<Run> runs;  // row after row
+    int64_t nUnknown = 0;
+    float fBoundary = 0;
+    Plane<Float4> solution;   // with the known pixels
+    Plane<Float4> residual;   // read only at the unknown ones
+    Plane<Float4> direction;  // 0 at the known ones; it has a frame of one pixel
+    platform::Pages pages;
 };
 
-// At each unknown pixel the sum of the neighbours less the pixel for each of them is the divergence.
-void FillEquations(const Patch& patch, const int32_t* pDiv, const uint16_t* pTar, const System& system) {
-    int32_t k = 0, stored = 0;
-    const auto store = [&](int32_t column, float value) {
-        system.matrix.pColptr[stored] = column;
-        system.matrix.pValue[stored++] = value;
-    };
-    patch.ForEachUnknown([&](int32_t, int32_t, size_t pixel) {
-        system.matrix.pRowptr[k] = stored;
-        for (int32_t c = 0; c < kColours; ++c) {
-            system.Side(c, k) = pDiv[pixel * patch.nChannels + c] / patch.fBoundary;
-        }
-        float diagonal = -4.0f;
-        const auto visit = [&](size_t neighbour) {
-            if (const int32_t number = patch.pNumbers[neighbour]) {
-                store(number - 1, 1.0f);
-            } else if (patch.pMask[neighbour] == kHealKnown) {
-                for (int32_t c = 0; c < kColours; ++c) {
-                    system.Side(c, k) -= pTar[neighbour * patch.nChannels + c] / patch.fBoundary;
-                }
-            } else {
-                diagonal += 1.0f;
-            }
-        };
-        visit(pixel - patch.nWidth);
-        visit(pixel - 1);
-        const int32_t place = stored;
-        store(k, 0.0f);
-        visit(pixel + 1);
-        visit(pixel + patch.nWidth);
-        system.matrix.pValue[place] = diagonal;
-        ++k;
-    });
-    system.matrix.pRowptr[k] = stored;
+using Sums = std::array<double, kColours>;
+
+void Add(Float4 lanes, Sums& sums) {
+    for (int32_t c = 0; c < kColours; ++c) sums[c] += lanes[c];
 }
 
-uint16_t ToSample(double value, double boundary) {
-    return SaturatingCast<uint16_t>(std::clamp(value, 0.0, 1.0) * boundary + 0.5);
+// With the edge repeated in the frame, the one stencil lets nothing flow across it.
+void RepeatEdge(const Plane<Float4>& plane, const Run& run) {
+    Float4* const row = plane.Row(run.y);
+    const int32_t count = run.right - run.left;
+    if (run.left == 0) row[-1] = row[0];
+    if (run.right == plane.width) row[plane.width] = row[plane.width - 1];
+    if (run.y == 0) std::copy_n(row + run.left, count, plane.At(run.left, -1));
+    if (run.y == plane.height - 1) std::copy_n(row + run.left, count, plane.At(run.left, plane.height));
 }
 
-// Spreads each pixel of the reduced patch over 4 x 4 pixels of the prediction.
-void WritePrediction(const Patch& patch, const System& system, const uint16_t* pTar, uint16_t* pPredict,
-                     int32_t nRadius) {
-    const int32_t side = 2 * nRadius + 1;
-    patch.ForEachUnknown([&](int32_t x, int32_t y, size_t pixel) {
-        const size_t corners[] = {pixel, pixel + 1, pixel + patch.nWidth, pixel + patch.nWidth + 1};
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "pixel/heal_solver.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
+namespace {
+
+// Which pixels of the patch a pass looks at, along one side.
+struct Axis {
+    int32_t size = 0;  // of the patch
+    int32_t step = 1;
+    int32_t cut = 0;  // below the step
+
+    int32_t Count() const { return (size + cut + step - 2) / step + 1; }
+    int32_t Start(int32_t index) const { return index * step - cut; }
+    int32_t Pixel(int32_t index) const { return std::clamp(Start(index), 0, size - 1); }
+};
+
+struct Grid {
+    Axis columns;
+    Axis rows;
+
+    Grid(const HealPatch& patch, int32_t step)
+        : columns{patch.target.width, step, patch.nCutColumns % step},
+          rows{patch.target.height, step, patch.nCutRows % step} {}
+};
+
+Float4 Colours(const uint16_t* pixel) {
+    return __builtin_convertvector((Int4{pixel[0], pixel[1], pixel[2], 0}), Float4);
+}
+
+Int4 Rounded(Float4 samples) {
+    return __builtin_convertvector(samples + 0.5f, Int4);
+}
+
+std::vector<Run> FindRuns(const HealPatch& patch, const Grid& grid) {
+    std::vector<Run> runs;
+    const int32_t width = grid.columns.Count(), height = grid.rows.Count();
+    for (int32_t y = 0; y < height; ++y) {
+        const uint8_t* const unknown = patch.unknown.Row(grid.rows.Pixel(y));
+        for (int32_t x = 0; x < width; ++x) {
+            const int32_t left = x;
+            while (x < width && unknown[grid.columns.Pixel(x)]) ++x;
+            if (x > left) runs.push_back({y, left, x});
+        }
+    }
+    return runs;
+}
+
+// The solution begins as the target.
+HRESULT CreateSystem(const HealPatch& patch, const Grid& grid, System& system) {
+    system.runs = FindRuns(patch, grid);
+    for (const Run& run : system.runs) system.nUnknown += run.right - run.left;
+    system.fBoundary = static_cast<float>(patch.nBoundary);
+
+    const int32_t width = grid.columns.Count(), height = grid.rows.Count();
+    const size_t stride = width + 2, planeSize = stride * (height + 2);
+    system.pages = platform::Pages::Scratch(3 * planeSize * sizeof(Float4));
+    CHECK_ALLOC(system.pages);
+    Float4* const first = system.pages.Data<Float4>() + stride + 1;
+    system.solution = {first, width, height, stride};
+    system.residual = {first + planeSize, width, height, stride};
+    system.direction = {first + 2 * planeSize, width, height, stride};
+    for (int32_t y = 0; y < height; ++y) {
+        const uint16_t* const target = patch.target.Row(grid.rows.Pixel(y));
+        Float4* const solution = system.solution.Row(y);
+        for (int32_t x = 0; x < width; ++x) solution[x] = Colours(target + 4 * grid.columns.Pixel(x));
+    }
+    return S_OK;
+}
+
+// The residual is what the solution's Laplacian lacks to be the source's. Answers its length, squared.
+Sums FindResidual(const HealPatch& patch, const Grid& grid, const System& system) {
+    const Plane<Float4>& lack = system.direction;
+    for (int32_t y = 0; y < lack.height; ++y) {
+        const uint16_t* const source = patch.source.Row(grid.rows.Pixel(y));
+        const Float4* const solution = system.solution.Row(y);
+        Float4* const row = lack.Row(y);
+        for (int32_t x = 0; x < lack.width; ++x)
+            row[x] = Colours(source + 4 * grid.columns.Pixel(x)) - solution[x];
+        RepeatEdge(lack, {y, 0, lack.width});
+    }
+    Sums length{};
+    for (const Run& run : system.runs) {
+        const Float4* const row = lack.Row(run.y);
+        Float4* const residual = system.residual.Row(run.y);
+        Float4 sum{};
+        for (int32_t x = run.left; x < run.right; ++x) {
+            residual[x] = plain::Stencil<Float4>(row + x, lack.stride);
+            sum += residual[x] * residual[x];
+        }
+        Add(sum, length);
+    }
+    std::fill_n(lack.At(-1, -1), lack.stride * (lack.height + 2), Float4{});
+    return length;
+}
+
+// Conjugate gradients, until the squared residual of each colour is within the tolerance. That is for samples
+// from 0 to 1.
+HRESULT Solve(const HealPatch& patch, const Grid& grid, const System& system, double tolerance) {
+    DbgLog("CCSRMatrix : m_fnCovariantDerivativeSolver : Solving (%d), (%d) with (%lld) unknowns",
+           system.solution.width, system.solution.height, static_cast<long long>(system.nUnknown));
+    tolerance *= static_cast<double>(patch.nBoundary) * patch.nBoundary;
+    const auto turn = INSTRUCTION_SETS(TurnDirection)::Choose();
+    const auto advance = INSTRUCTION_SETS(Advance)::Choose();
+
+    Sums length = FindResidual(patch, grid, system);  // 0 for a colour that has stopped
+    Float4 keptDirection{};
+    const auto maxSteps = static_cast<int32_t>(std::max(10000.0, 50 * std::sqrt(system.nUnknown)));
+    for (int32_t step = 0; length != Sums{}; ++step) {
+        if (step == maxSteps) {
+            DbgLog("CCSRMatrix : ConjGradSolver stopped after (%d) steps without a solution", maxSteps);
+            return E_FAIL;
+        }
+        const Sums curvature = turn(system, keptDirection);
+        Float4 stepLength{};
         for (int32_t c = 0; c < kColours; ++c) {
-            const double own = system.Solution(c, patch.pNumbers[pixel] - 1);
-            double values[4];
-            for (int i = 0; i < 4; ++i) {
-                const int32_t number = patch.pNumbers[corners[i]];
-                values[i] = number ? system.Solution(c, number - 1)
-                            : patch.pMask[corners[i]] == kHealKnown
-                                ? pTar[corners[i] * patch.nChannels + c] / patch.fBoundary
-                                : own;
-            }
-            for (int32_t j = 0; j < 4 && 4 * y + j < side; ++j) {
-                for (int32_t i = 0; i < 4 && 4 * x + i < side; ++i) {
-                    const double a = i / 4.0, b = j / 4.0;
-                    const double value = (1 - b) * ((1 - a) * values[0] + a * values[1]) +
-                                         b * ((1 - a) * values[2] + a * values[3]);
-                    const size_t place = static_cast<size_t>(side) * (4 * y + j) + (4 * x + i);
-                    pPredict[place * patch.nChannels + c] = ToSample(value, patch.fBoundary);
+            if (length[c] == 0) continue;
+            if (curvature[c] == 0 || !std::isfinite(curvature[c])) return E_FAIL;
+            stepLength[c] = static_cast<float>(length[c] / curvature[c]);
+        }
+        const Sums next = advance(system, stepLength);
+        for (int32_t c = 0; c < kColours; ++c) {
+            const bool bGoesOn = length[c] != 0 && next[c] > tolerance;
+            keptDirection[c] = bGoesOn ? static_cast<float>(next[c] / length[c]) : 0;
+            length[c] = bGoesOn ? next[c] : 0;
+        }
+    }
+    return S_OK;
+}
+
+// Spreads each unknown pixel of the first pass over the unknown ones of its 4 x 4 pixels, in whole samples.
+void Predict(const HealPatch& patch, const Grid& grid, const System& coarse, const Plane<Float4>& start) {
+    for (const Run& run : coarse.runs) {
+        const Float4* const upper = coarse.solution.Row(run.y);
+        const Float4* const lower = coarse.solution.Row(std::min(run.y + 1, coarse.solution.height - 1));
+        const int32_t top = grid.rows.Start(run.y);
+        for (int32_t y = std::max(top, 0); y < std::min(top + 4, start.height); ++y) {
+            const float b = 0.25f * static_cast<float>(y - top);
+            for (int32_t i = run.left; i < run.right; ++i) {
+                const int32_t next = std::min(i + 1, coarse.solution.width - 1), left = grid.columns.Start(i);
+                const Float4 own = (1 - b) * upper[i] + b * lower[i];
+                const Float4 beside = (1 - b) * upper[next] + b * lower[next];
+                for (int32_t x = std::max(left, 0); x < std::min(left + 4, start.width); ++x) {
+                    if (!*patch.unknown.At(x, y)) continue;
+                    const float a = 0.25f * static_cast<float>(x - left);
+                    *start.At(x, y) = __builtin_convertvector(Rounded((1 - a) * own + a * beside), Float4);
                 }
             }
         }
-    });
+    }
+}
+
+HRESULT SolveFirstPass(const HealPatch& patch, const Plane<Float4>& start) {
+    const Grid grid(patch, 4);
+    System system;
+    CHECK_HR(CreateSystem(patch, grid, system));
+    const Float4 grey = Float4{0.5f, 0.5f, 0.5f, 0} * system.fBoundary;
+    for (const Run& run : system.runs)
+        std::fill_n(system.solution.At(run.left, run.y), run.right - run.left, grey);
+    CHECK_HR(Solve(patch, grid, system, 1e-05));
+    Predict(patch, grid, system, start);
+    return S_OK;
 }
 
 }  // namespace
 
-HRESULT GetMaskedGradient(const uint16_t* pSrc, const uint16_t* pMask, int32_t nChannels, int32_t nWidth,
-                          int32_t nHeight, int32_t* pDstGradX, int32_t* pDstGradY) {
-    CHECK_PTR(pSrc);
-    CHECK_PTR(pMask);
-    CHECK_PTR(pDstGradX);
-    CHECK_PTR(pDstGradY);
-    const size_t row = static_cast<size_t>(nWidth) * nChannels;
-    std::fill_n(pDstGradX, row * nHeight, 0);
-    std::fill_n(pDstGradY, row * nHeight, 0);
-    for (int32_t y = 0; y < nHeight - 1; ++y) {
-        for (int32_t x = 0; x < nWidth - 1; ++x) {
-            const uint16_t* mask = pMask + static_cast<size_t>(nWidth) * y + x;
-            if (mask[0] == kHealOutside) continue;
-            const size_t at = row * y + static_cast<size_t>(x) * nChannels;
-            for (int32_t c = 0; c < kColours; ++c) {
-                const int32_t sample = pSrc[at + c];
-                if (mask[1] != kHealOutside) pDstGradX[at + c] = pSrc[at + nChannels + c] - sample;
-                if (mask[nWidth] != kHealOutside) pDstGradY[at + c] = pSrc[at + row + c] - sample;
-            }
-        }
-    }
-    return S_OK;
-}
-
-HRESULT GetMaskedDivergence(const uint16_t* pMask, const int32_t* pSrcGradX, const int32_t* pSrcGradY,
-                            int32_t nChannels, int32_t nWidth, int32_t nHeight, int32_t* pDstDiv) {
-    CHECK_PTR(pMask);
-    CHECK_PTR(pSrcGradX);
-    CHECK_PTR(pSrcGradY);
-    CHECK_PTR(pDstDiv);
-    const size_t row = static_cast<size_t>(nWidth) * nChannels;
-    std::fill_n(pDstDiv, row * nHeight, 0);
-    for (int32_t y = 1; y < nHeight; ++y) {
-        for (int32_t x = 1; x < nWidth; ++x) {
-            if (pMask[static_cast<size_t>(nWidth) * y + x] == kHealOutside) continue;
-            const size_t at = row * y + static_cast<size_t>(x) * nChannels;
-            for (size_t i = at; i < at + nChannels; ++i) {
-                pDstDiv[i] = pSrcGradX[i] - pSrcGradX[i - nChannels] + pSrcGradY[i] - pSrcGradY[i - row];
-            }
-        }
-    }
-    return S_OK;
-}
-
-HRESULT CCSRMatrix::CovariantDerivativeSolver(const uint16_t* pMask, const int32_t* pDiv, int32_t nChannels,
-                                              int32_t nWidth, int32_t nHeight, int32_t nBoundary,
-                                              uint16_t* pTar, uint16_t* pPredict, int32_t nRadius,
-                                              bool bFirstPass) const {
-    CHECK_PTR(pTar);
-    CHECK_PTR(pMask);
-    CHECK_PTR(pDiv);
-    CHECK_PTR(pPredict);
-    Patch patch{pMask, nChannels, nWidth, nHeight, static_cast<double>(nBoundary)};
-    int32_t n = 0;
-    patch.ForEachUnknown([&](int32_t, int32_t, size_t) { ++n; });
-    if (n == 0) {
+HRESULT SolveHeal(const HealPatch& patch) {
+    CHECK_PTR(patch.source.first);
+    CHECK_PTR(patch.unknown.first);
+    CHECK_PTR(patch.target.first);
+    const Grid grid(patch, 1);
+    System system;
+    CHECK_HR(CreateSystem(patch, grid, system));
+    if (system.nUnknown == 0) {
         DbgLog("CCSRMatrix : m_fnCovariantDerivativeSolver : No masked pixels found");
         return S_OK;
     }
-    DbgLog("CCSRMatrix : m_fnCovariantDerivativeSolver : Solving (%d), (%d) with (%d) unknowns", nWidth,
-           nHeight, n);
-    const Values<int32_t> numbers(static_cast<size_t>(nWidth) * nHeight);
-    const System system(n);
-    if (!numbers || !system) {
-        if (!system.matrix) DbgLog("CCSRMatrix : CSR_create Create Matrix Content Out of Memory");
-        DbgLog("CCSRMatrix : m_fnCovariantDerivativeSolver Out of Memory");
-        return E_OUTOFMEMORY;
+    const bool bAnyKnown = system.nUnknown < int64_t{patch.target.width} * patch.target.height;
+    if (bAnyKnown) {
+        CHECK_HR(SolveFirstPass(patch, system.solution));
+        CHECK_HR(Solve(patch, grid, system, 1e-05 + static_cast<double>(system.nUnknown) * 0.00999 / 196344));
     }
-    patch.pNumbers = numbers;
-    int32_t number = 0;
-    patch.ForEachUnknown([&](int32_t, int32_t, size_t pixel) {
-        for (int32_t c = 0; c < kColours; ++c) {
-            system.Solution(c, number) = bFirstPass ? 0.5 : pPredict[pixel * nChannels + c] / patch.fBoundary;
+    for (const Run& run : system.runs) {
+        for (int32_t x = run.left; x < run.right; ++x) {
+            const Int4 samples =
+                Rounded(bAnyKnown ? *system.solution.At(x, run.y) : Colours(patch.source.At(x, run.y)));
+            uint16_t* const pixel = patch.target.At(x, run.y);
+            for (int32_t c = 0; c < kColours; ++c) pixel[c] = static_cast<uint16_t>(samples[c]);
         }
-        numbers[pixel] = ++number;
-    });
-    FillEquations(patch, pDiv, pTar, system);
-
-    const auto solve = [&](const RegionPart& part) {
-        const int32_t c = kColours - 1 - part.index;  // red first
-        return ConjGradSolver(system.matrix.pColptr, system.matrix.pRowptr, system.matrix.pValue,
-                              &system.Side(c, 0), n, &system.Solution(c, 0), bFirstPass);
-    };
-    const MVRECT colours{0, 0, 1, kColours};
-    const HRESULT hr = detail::RunRegion(colours, colours, Split::Rows, kColours, detail::PartCall(solve));
-    if (FAILED(hr)) return hr;
-
-    if (bFirstPass) {
-        WritePrediction(patch, system, pTar, pPredict, nRadius);
-        return S_OK;
     }
-    patch.ForEachUnknown([&](int32_t, int32_t, size_t pixel) {
-        for (int32_t c = 0; c < kColours; ++c) {
-            pTar[pixel * nChannels + c] = ToSample(system.Solution(c, numbers[pixel] - 1), patch.fBoundary);
-        }
-    });
     return S_OK;
-}
-
-HRESULT CCSRMatrix::ConjGradSolver(const int32_t* pColptr, const int32_t* pRowptr, const float* pValue,
-                                   double* pInput, int32_t n, double* pOutput, bool bFirstPass) const {
-    CHECK_PTR(pColptr);
-    CHECK_PTR(pRowptr);
-    CHECK_PTR(pValue);
-    CHECK_PTR(pInput);
-    CHECK_PTR(pOutput);
-    const Values<double> direction(n), product(n);
-    if (!direction || !product) {
-        DbgLog("CCSRMatrix : ConjGradSolver Out of Memory");
-        return E_OUTOFMEMORY;
-    }
-    double* const residual = pInput;
-    double length = 0;  // of the residual, squared
-    Multiply(pColptr, pRowptr, pValue, n, pOutput, product);
-    for (int32_t i = 0; i < n; ++i) {
-        residual[i] -= product[i];
-        direction[i] = residual[i];
-        length += residual[i] * residual[i];
-    }
-    if (length == 0) return S_OK;
-
-    const double tolerance = 1e-05 + (bFirstPass ? 0 : n * 0.00999 / 196344);
-    const auto maxSteps = static_cast<int64_t>(std::max(10000.0, 50 * std::sqrt(n)));
-    for (int64_t step = 0; step < maxSteps; ++step) {
-        const double curvature = Multiply(pColptr, pRowptr, pValue, n, direction, product);
-        if (curvature == 0 || !std::isfinite(curvature)) return E_FAIL;
-        const double stepLength = length / curvature;
-        double next = 0;
-        for (int32_t i = 0; i < n; ++i) {
-            residual[i] -= stepLength * product[i];
-            pOutput[i] = std::clamp(direction[i] * stepLength + pOutput[i], 0.0, 1.0);
-            next += residual[i] * residual[i];
-        }
-        if (next <= tolerance) return S_OK;
-        for (int32_t i = 0; i < n; ++i) direction[i] = residual[i] + next / length * direction[i];
-        length = next;
-    }
-    DbgLog("CCSRMatrix : ConjGradSolver stopped after (%d) steps without a solution",
-           static_cast<int>(maxSteps));
-    return E_FAIL;
 }
 
 }  // namespace pixora

@@ -10,16 +10,14 @@ void Heal(benchmark::State& state) {
     const testing::HealedSky damaged(300);
     testing::HealedSky sky = damaged;
     HRESULT hr = S_OK;
-    bench::UseWorkers(static_cast<int32_t>(state.range(0)));
     bench::Measure(state, static_cast<int64_t>(damaged.pixels), [&] {
         sky.target = damaged.target;
         hr |= sky.Heal();
     });
-    bench::UseWorkers(0);
     const size_t centre = sky.target.size() / 2;
     if (FAILED(hr) || sky.target[centre] < 230 * 257) state.SkipWithError("not healed");
 }
-BENCHMARK(Heal)->Name("Heal/radius300")->Arg(1)->Arg(8)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Heal)->Name("Heal/radius300")->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace pixora
