@@ -11,6 +11,7 @@ struct Role {
 };
 
 constexpr Role kRoles[] = {
+    {IID_IClone, MakeClone},
     {IID_IDenoise, MakeDenoise},
 };
 

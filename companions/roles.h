@@ -6,6 +6,7 @@
 
 namespace pixora::companions {
 
+HRESULT MakeClone(const GUID& riid, void** ppv);
 HRESULT MakeDenoise(const GUID& riid, void** ppv);
 
 }  // namespace pixora::companions

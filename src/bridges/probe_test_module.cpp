@@ -1,5 +1,6 @@
 // The probe for Draxil and Velmor. A role is one class, whose methods note themselves, and a line in Main.
 #include "bridges/probe.h"
+#include "pixora/companions/clone.h"
 #include "pixora/companions/denoise.h"
 #include "runtime/counted_object.h"
 
@@ -25,6 +26,17 @@ struct Living : CountedObject<Interface, kInterfaceID> {
     }
 };
 
+struct Clone final : Living<IClone, IID_IClone> {
+    HRESULT SetPictureSize(int32_t nWidth, int32_t) override { return Note(__func__, nWidth); }
+    HRESULT SetFillMask(const CloneMask* pMask) override { return Note(__func__, pMask->rect.left); }
+    HRESULT SetFillSource(const CloneImage* pSource) override { return Note(__func__, pSource->rect.left); }
+    HRESULT Fill(const CloneImage*, const CloneMask*, CloneMode e) override { return Note(__func__, e); }
+    HRESULT SetCopySource(const CloneImage* pSource, const CloneMask*) override {
+        return Note(__func__, pSource->rect.left);
+    }
+    HRESULT Copy(const CloneImage*, const CloneMask*, CloneMode e) override { return Note(__func__, e); }
+};
+
 struct Denoise final : Living<IDenoise, IID_IDenoise> {
     HRESULT SetImage(const DenoiseImage*) override { return Note(__func__); }
     HRESULT EndPreparation() override { return Note(__func__); }
@@ -46,6 +58,7 @@ template <class Interface, const GUID& kInterfaceID>
 struct Main : Living<Interface, kInterfaceID> {
     HRESULT QueryOther(const GUID& riid, void** ppv) override {
         if (const HRESULT hr = Note("QueryInterface"); FAILED(hr)) return hr;
+        if (riid == IID_IClone) return MakeObject<Clone>(riid, ppv);
         if (riid == IID_IDenoise) return MakeObject<Denoise>(riid, ppv);
         return E_NOINTERFACE;
     }

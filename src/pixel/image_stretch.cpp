@@ -97,13 +97,14 @@ HRESULT Run(const HostRows& source, const BufferData& destination, Stretch stret
     }
 }
 
-BufferData Describe(const PixelBuffer& buffer) {
+template <class Sample>
+BufferData Describe(Plane<const Sample> plane) {
     BufferData data;
-    data.pBuffer = reinterpret_cast<uint8_t*>(buffer.pBuffer);
-    data.nWidth = buffer.nWidth;
-    data.nHeight = buffer.nHeight;
-    data.nStride = buffer.nStride * static_cast<int32_t>(sizeof(uint16_t));
-    data.ePixelFormat = buffer.nChannel == 1 ? PF_GRAY16 : PF_BGRA64;
+    data.pBuffer = reinterpret_cast<uint8_t*>(const_cast<Sample*>(plane.first));
+    data.nWidth = plane.width;
+    data.nHeight = plane.height;
+    data.nStride = static_cast<int32_t>(plane.stride * sizeof(Sample));
+    data.ePixelFormat = sizeof(Sample) == 1 ? PF_GRAY8 : plane.step == 1 ? PF_GRAY16 : PF_BGRA64;
     return data;
 }
 
@@ -111,7 +112,15 @@ BufferData Describe(const PixelBuffer& buffer) {
 
 HRESULT CImageStretch::StretchImage(const PixelBuffer& source, const PixelBuffer& destination,
                                     int32_t nMode) const {
-    return StretchImage(Describe(source), Describe(destination), nMode);
+    return StretchImage(Describe<uint16_t>(source.View()), Describe<uint16_t>(destination.View()), nMode);
+}
+
+HRESULT CImageStretch::StretchPlane(Plane<const uint8_t> source, Plane<uint8_t> destination) const {
+    return StretchImage(Describe(source), Describe<uint8_t>(destination), MV_STRETCH_IPP_LINEAR);
+}
+
+HRESULT CImageStretch::StretchPlane(Plane<const uint16_t> source, Plane<uint16_t> destination) const {
+    return StretchImage(Describe(source), Describe<uint16_t>(destination), MV_STRETCH_IPP_LINEAR);
 }
 
 HRESULT CImageStretch::StretchImage(const HostRows& source, const BufferData& destination,

@@ -39,6 +39,10 @@ public:
     HRESULT StretchImage(const PixelBuffer& source, const PixelBuffer& destination, int32_t nMode) const;
     HRESULT StretchImage(const HostRows& source, const BufferData& destination, int32_t nMode) const;
 
+    // A plane of one sample a pixel, linearly.
+    HRESULT StretchPlane(Plane<const uint8_t> source, Plane<uint8_t> destination) const;
+    HRESULT StretchPlane(Plane<const uint16_t> source, Plane<uint16_t> destination) const;
+
     // Only the given region of a PF_GRAY8 mask. What reaches out of the mask repeats its edge; E_INVALIDARG
     // if all of it lies outside.
     HRESULT StretchImageROI(const BufferData& source, const BufferData& destination, const ROI& rectSrcROI,
