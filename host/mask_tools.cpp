@@ -39,6 +39,23 @@ MaskRef SendEllipse(Editor& e, Place centre, double radiusX, double radiusY, dou
                                                  .bInverse = inverse});
 }
 
+std::vector<MaskRun> RunsOfOval(const MVRECT& box) {
+    std::vector<MaskRun> runs;
+    for (int32_t y = box.top; y < box.bottom; ++y) {
+        const double down = (2.0 * (y - box.top) + 1) / box.Height() - 1;
+        const auto inset = static_cast<int32_t>(box.Width() * (1 - std::sqrt(1 - down * down)) / 2);
+        runs.push_back({int16_t(box.left + inset), int16_t(y), int16_t(box.Width() - 2 * inset)});
+    }
+    return runs;
+}
+
+MaskRef SendOval(Editor& e, const MVRECT& box, int32_t feather) {
+    const std::vector<MaskRun> runs = RunsOfOval(box);
+    return e.Send(
+        MASK_TYPE_SELECTION,
+        SelectionMaskInfo{.nRunCount = int32_t(runs.size()), .nFeather = feather, .pRuns = runs.data()});
+}
+
 MaskRef SendPainted(Editor& e, const std::function<double(Place)>& cover, int32_t feather) {
     const int32_t width = e.Pixels().nWidth, height = e.Pixels().nHeight;
     std::vector<uint8_t> plane;

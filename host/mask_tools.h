@@ -37,6 +37,10 @@ MaskRef SendGradient(Editor& e, Place centre, double distance, float angle);
 MaskRef SendEllipse(Editor& e, Place centre, double radiusX, double radiusY, double feather = 50,
                     double angle = 0, bool inverse = false);
 
+// The oval that fills a box, in pixels of the photo, and the same as a selection.
+std::vector<MaskRun> RunsOfOval(const MVRECT& box);
+MaskRef SendOval(Editor& e, const MVRECT& box, int32_t feather = 0);
+
 // A plane that the host paints: cover(place) is 0 to 1.
 MaskRef SendPainted(Editor& e, const std::function<double(Place)>& cover, int32_t feather = 0);
 

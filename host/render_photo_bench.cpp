@@ -4,10 +4,12 @@
 #include <cstring>
 
 #include "editor.h"
+#include "mask_tools.h"
 #include "pixel/image_stretch.h"
 #include "runtime/bench_support.h"
 #include "runtime/configuration.h"
 #include "runtime/performance_center.h"
+#include "runtime/task_names.h"
 
 namespace pixora::host {
 namespace {
@@ -46,9 +48,7 @@ public:
     bool Open() {
         const BufferData source = Describe(m_photo);
         return m_engine->SetImage(0, &source, 1.0f) == S_OK &&
-               m_engine->RegisterImageRatio(0, 0, 1.0f, &source) == S_OK &&
-               Push({TASK_WHITE_BALANCE, TASK_TONE, TASK_CLARITY, TASK_SATURATION, TASK_SHARPNESS}) &&
-               Render();
+               m_engine->RegisterImageRatio(0, 0, 1.0f, &source) == S_OK && PushEdits() && Render();
     }
     void Close() { m_engine->ReleaseAllImage(); }
 
@@ -93,6 +93,33 @@ public:
         return Send(MASK_TYPE_GRADIENT, &gradient) && Render();
     }
 
+    // As a host that has moved one of them: it clears its list and pushes all edits anew.
+    bool PushAnew(const std::vector<SpotSetting>& spots) {
+        bool bPushed = m_engine->Image_ClearTask(0, 0) == S_OK && PushEdits();
+        for (const SpotSetting& spot : spots) {
+            m_edits.spotSetting = spot;
+            bPushed = bPushed && Push({TASK_SPOT_REMOVE});
+        }
+        return bPushed;
+    }
+
+    // The oval in a square, to be copied 1500 pixels to the right.
+    bool PushObject(int32_t left, int32_t top, int32_t side, int32_t nCloneMode) {
+        const std::vector<MaskRun> runs = RunsOfOval({left, top, left + side, top + side});
+        const SelectionMaskInfo oval{.nRunCount = static_cast<int32_t>(runs.size()), .pRuns = runs.data()};
+        m_edits.objectSetting = {.nMaskTaskID = TASK_SELECTION,
+                                 .nSelectX = left,
+                                 .nSelectY = top,
+                                 .nSelectWidth = side,
+                                 .nSelectHeight = side,
+                                 .nShiftX = left + 1500,
+                                 .nShiftY = top,
+                                 .nCloneMode = nCloneMode};
+        return Send(MASK_TYPE_SELECTION, &oval) && Push({TASK_OBJECT_REMOVE});
+    }
+
+    bool Render() { return Push({TASK_OUTPUT_BUFFER}) && m_engine->Image_RunAllTask(0, 0, ROI{}) == S_OK; }
+
     const Picture& Result() const { return m_result; }
 
     bool MoveTemperature() {
@@ -125,7 +152,9 @@ private:
             return m_engine->Image_PushTask(0, 0, &m_edits) == S_OK;
         });
     }
-    bool Render() { return Push({TASK_OUTPUT_BUFFER}) && m_engine->Image_RunAllTask(0, 0, ROI{}) == S_OK; }
+    bool PushEdits() {
+        return Push({TASK_WHITE_BALANCE, TASK_TONE, TASK_CLARITY, TASK_SATURATION, TASK_SHARPNESS});
+    }
 
     Picture& m_photo;
     Picture m_result;
@@ -136,20 +165,27 @@ private:
 
 using Slider = bool (Session::*)();
 
-// Where the time of one more render goes, in milliseconds.
-void ReportSteps(benchmark::State& state, Session& session, Slider move) {
+// Where the time of a render goes, in milliseconds by step.
+template <class Render>
+std::map<std::string, double> TimeSteps(Session& session, Render render) {
     s_lEnablePerf = 1;
     session.ForgetTimes();
-    (session.*move)();
+    render();
     s_lEnablePerf = 0;
     std::vector<PerformanceRecord> records;
     g_PerformanceCenter.GetRecordCount(0, 0);
     g_PerformanceCenter.GetRecords(0, 0, records);
+    std::map<std::string, double> steps;
     for (const PerformanceRecord& record : records) {
         if (record.nCategory != PERFORMANCE_TASK_4 && record.nCategory != PERFORMANCE_PREPARE) continue;
-        state.counters[std::string(record.name, strnlen(record.name, sizeof(record.name)))] +=
-            1e3 * record.dSeconds;
+        steps[std::string(record.name, strnlen(record.name, sizeof(record.name)))] += 1e3 * record.dSeconds;
     }
+    return steps;
+}
+
+void ReportSteps(benchmark::State& state, Session& session, Slider move) {
+    for (const auto& [name, time] : TimeSteps(session, [&] { (session.*move)(); }))
+        state.counters[name] = time;
 }
 
 void Next(benchmark::State& state) {
@@ -273,6 +309,91 @@ void LightView(benchmark::State& state) {
     });
 }
 BENCHMARK(LightView)->Name("Light/view")->Iterations(20)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+// ---- Retouch ----
+
+// Times the tasks of spots and objects alone, in renders of what push(round) has pushed.
+template <class Push>
+void MeasureRetouch(benchmark::State& state, Push push) {
+    Session session;
+    if (!session.Open()) state.SkipWithError("not rendered");
+    const Picture before = session.Result();
+    double best = 1e9;
+    int32_t round = 0;
+    for (auto _ : state) {
+        const auto render = [&] {
+            if (!push(session, round++) || !session.Render()) state.SkipWithError("not rendered");
+        };
+        std::map<std::string, double> steps = TimeSteps(session, render);
+        double time = 0;
+        for (const TaskID task :
+             {TASK_GENERATE_SPOT, TASK_APPLY_SPOT, TASK_GENERATE_OBJECT, TASK_APPLY_OBJECT})
+            time += steps[GetTaskName(task)];
+        state.SetIterationTime(time / 1e3);
+        best = std::min(best, time);
+    }
+    if (best == 0 || session.Result().pixels == before.pixels) state.SkipWithError("not retouched");
+    state.counters["best_ms"] = best;
+    state.counters["copies"] = best / 1e3 / bench::CopySeconds();
+}
+void SixRenders(benchmark::internal::Benchmark* benchmark) {
+    benchmark->Iterations(6)->UseManualTime()->Unit(benchmark::kMillisecond);
+}
+
+// The radius includes the feather.
+SpotSetting SpotAt(int32_t x, int32_t y, int32_t radius, int32_t style = 1) {
+    return {x + 2 * radius + 5, y, x, y, radius - radius / 5, style, 100, radius / 5};
+}
+
+// In ten rows over the whole photo; none meets another.
+std::vector<SpotSetting> ManySpots(int32_t count, int32_t width, int32_t shift = 0) {
+    std::vector<SpotSetting> spots;
+    const int32_t columns = count / 10, height = width * kHeight / kWidth;
+    for (int32_t i = 0; i < count; ++i)
+        spots.push_back(
+            SpotAt(40 + shift + i % columns * (width / columns), 40 + i / columns * (height / 10), 30));
+    return spots;
+}
+
+void OneSpot(benchmark::State& state, int32_t style) {
+    MeasureRetouch(state, [&](Session& session, int32_t round) {
+        return session.PushAnew({SpotAt(2300 + round, 1500, static_cast<int32_t>(state.range(0)), style)});
+    });
+}
+BENCHMARK_CAPTURE(OneSpot, a, 1)
+    ->Name("Spot/heal")
+    ->ArgsProduct({{20, 50, 100, 300, 1000}})
+    ->Apply(SixRenders);
+BENCHMARK_CAPTURE(OneSpot, b, 0)->Name("Spot/clone")->Arg(300)->Apply(SixRenders);
+
+void OneObject(benchmark::State& state, int32_t nCloneMode) {
+    MeasureRetouch(state, [&](Session& session, int32_t round) {
+        return session.PushObject(1800 + round, 1400, static_cast<int32_t>(state.range(0)), nCloneMode);
+    });
+}
+BENCHMARK_CAPTURE(OneObject, a, 1)->Name("Object/seamless")->Arg(300)->Arg(1000)->Apply(SixRenders);
+BENCHMARK_CAPTURE(OneObject, b, 2)->Name("Object/copy")->Arg(1000)->Apply(SixRenders);
+
+void AllSpots(benchmark::State& state, bool bMoved) {
+    MeasureRetouch(state, [&](Session& session, int32_t round) {
+        return session.PushAnew(ManySpots(200, kWidth, bMoved ? round : 0));
+    });
+}
+BENCHMARK_CAPTURE(AllSpots, a, true)->Name("Retouch/first")->Apply(SixRenders);
+BENCHMARK_CAPTURE(AllSpots, b, false)->Name("Retouch/kept")->Apply(SixRenders);
+
+void DragSpot(benchmark::State& state) {
+    Session session(kPreviewWidth);
+    session.UseCaches();
+    std::vector<SpotSetting> spots = ManySpots(100, kPreviewWidth);
+    const int32_t start = spots[55].nDstY;
+    const bool bReady = session.Open() && session.PushAnew(spots) && session.Render();
+    MeasurePainting(state, session, bReady, [&, round = 0]() mutable {
+        spots[55].nDstY = start + ++round % 20;
+        return session.PushAnew(spots) && session.Render();
+    });
+}
+BENCHMARK(DragSpot)->Name("Retouch/drag")->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace pixora::host

@@ -277,6 +277,9 @@ public:
     // The order of the pushes does not matter, except among spots, objects and warps. Tasks that set an
     // exposure share it, and the first of them says in which version it is applied. Coordinates are rounded
     // to pixels of the buffer; Image_GetTask tells how large the output of a crop is.
+    //
+    // Every push of a spot adds one. To move or remove a spot, clear the list and push it anew: only the
+    // spots that this changes are made again.
     virtual HRESULT Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTaskInfo* pTaskInfo) = 0;
 
     // The task list is sorted as it will run and holds the engine's own steps too. Pop takes its last task.

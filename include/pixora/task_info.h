@@ -523,6 +523,14 @@ struct LiquifySetting {
 
 // ---- Retouch ----
 
+// Covers a disc with another one. Each spot is made on the picture as the earlier ones left it; alpha stays.
+// A render answers E_INVALIDARG for a value out of range, for radius plus feather outside 1..4096 (a heal:
+// 1..4094), and for a disc that lies wholly outside the picture.
+//
+// A clone leaves out source pixels of four zeros and those outside the picture. A heal keeps the source's
+// texture and takes the colour of the spot's surroundings; it works on 8-bit sRGB, so what it changes stays
+// within sRGB. The search for a source looks no further than twice nRadius: with a feather as large as that
+// radius it answers the spot itself.
 struct SpotSetting {
     int32_t nSrcX = 0;  // centre of the place to copy from
     int32_t nSrcY = 0;
@@ -530,16 +538,28 @@ struct SpotSetting {
     int32_t nDstY = 0;
     int32_t nRadius = 0;
     int32_t nStyle = 0;    // 0 clone, 1 heal
-    int32_t nOpacity = 1;  // 0..100 percent
+    int32_t nOpacity = 1;  // 0..100 percent; note that a fresh record has next to none
     int32_t nFeather = 0;  // width of the soft rim around the radius
     uint8_t byReserved[16] = {};
 };
 
-// An object to clone, or to remove by filling its place.
+// An object to clone, or to remove by filling its place; a wrinkle is one too. It is made on 16-bit sRGB, so
+// what it changes stays within sRGB, and from the picture with the earlier objects but without the spots.
+// Pushed again with the same mask, it replaces its earlier version.
+//
+// Leave room in the box for the selection's feather, which is cut there. Where the source of a fill leaves
+// the picture, that part of the object stays. A render answers E_INVALIDARG for a selection that was not sent
+// and for a box that is empty or, at either place, wholly outside; E_POINTER without the companion module.
+//
+//     nCloneMode  lays in
+//     0           the source, with its mean colour matched to the surroundings
+//     1, others   the source's texture, meeting the surroundings without a seam
+//     2           the source as it is
+//     3, 4        as 1, where that darkens; where that lightens, which suits wrinkles
 struct TrObjectInfo {
-    int32_t nMaskTaskID = 0;  // TASK_BRUSH, TASK_GRADIENT or TASK_SELECTION
-    int32_t nMaskID = 0;
-    int32_t nSelectX = 0;  // box around the object
+    int32_t nMaskTaskID = 0;  // TASK_BRUSH, TASK_GRADIENT or TASK_SELECTION; only tells objects apart
+    int32_t nMaskID = 0;      // always that of a selection
+    int32_t nSelectX = 0;     // box around the object
     int32_t nSelectY = 0;
     int32_t nSelectWidth = 0;
     int32_t nSelectHeight = 0;
@@ -550,7 +570,7 @@ struct TrObjectInfo {
     int32_t nShiftHeight = 0;
     int32_t nReserved1 = 0;
     int32_t bFillSelection = 0;  // 0 copies the object to its new place, otherwise its own place is filled
-    float fScale = 1.0f;
+    float fScale = 1.0f;         // of the other place, about its centre; 0 or less is refused at the push
     int32_t nCloneMode = 1;
     int32_t nReserved2[4] = {};
 };

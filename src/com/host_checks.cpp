@@ -68,6 +68,10 @@ HRESULT CheckRecord(const TrTaskInfo& info) {
             return CheckRecord(info.toneCurveRGBSetting);
         case TASK_CAMERA_CORRECT:
             return Require(CountGridCells(info.cameraCorrectSetting) >= 0);
+        case TASK_OBJECT_REMOVE:
+            return Require(info.objectSetting.fScale > 0);
+        case TASK_WRINKLE_REMOVE:
+            return Require(info.wrinkleSetting.fScale > 0);
         case TASK_EYE_ENLARGE:
             return CheckFaces(info.eyeEnlargeSetting);
         case TASK_FACE_THINNING:

@@ -39,5 +39,28 @@ TEST(Object, WrinklesHaveTheirOwnRecord) {
     EXPECT_EQ(MakeSetting<CObjectGenerateSetting>(info)->vecMaskID, std::vector({4}));
 }
 
+TEST(Object, RectanglesKeepWhatLandsInThePicture) {
+    TrObjectInfo object{.nSelectX = 11,
+                        .nSelectY = 11,
+                        .nSelectWidth = 18,
+                        .nSelectHeight = 18,
+                        .nShiftX = 111,
+                        .nShiftY = 11};
+    ObjectRecord record;
+    ASSERT_EQ(S_OK, GetObjectROI(object, {0, 0, 120, 100}, record));
+    EXPECT_EQ((PatchRects{{10, 10, 20, 30}, {110, 10, 120, 30}}), record.Rects());
+
+    object = {.nSelectX = 10,
+              .nSelectY = 10,
+              .nSelectWidth = 20,
+              .nSelectHeight = 20,
+              .nShiftX = 10,
+              .nShiftY = 10,
+              .bFillSelection = 1,
+              .fScale = 2};
+    ASSERT_EQ(S_OK, GetObjectROI(object, {0, 0, 100, 100}, record));
+    EXPECT_EQ((PatchRects{{0, 0, 42, 42}, {10, 10, 31, 31}}), record.Rects());
+}
+
 }  // namespace
 }  // namespace pixora

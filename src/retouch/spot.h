@@ -2,7 +2,9 @@
 
 #include <vector>
 
+#include "retouch/patch_pixels.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -17,6 +19,14 @@ struct CSpotRemoveSetting final : Setting<CSpotRemoveSetting, CSimpleEffectSetti
     int32_t nStyle = 0;    // 0 clone, 1 heal
     int32_t nOpacity = 1;  // 0..100 percent
     int32_t nFeather = 0;  // width of the soft rim around the radius
+
+    static constexpr int32_t kClone = 0, kHeal = 1;
+    static constexpr int32_t kLargestRadius = 4096;
+
+    int64_t OuterRadius() const { return int64_t{nRadius} + nFeather; }
+
+    // A heal also looks at the pixels around it.
+    int64_t PatchRadius() const { return OuterRadius() + (nStyle == kClone ? 0 : 2); }
 
     static auto Parameters(auto& r) {
         return std::tie(r.nSrcX, r.nSrcY, r.nDstX, r.nDstY, r.nRadius, r.nStyle, r.nOpacity, r.nFeather);
@@ -39,5 +49,20 @@ struct CSpotGenerateSetting final
         return S_OK;
     }
 };
+
+// The squares around the two centres, as far as they lie in the picture. E_INVALIDARG if one lies outside,
+// and for a style, opacity or radius out of range.
+HRESULT GetSpotSrcDstROI(const CSpotRemoveSetting& spot, const MVRECT& picture, PatchRects& rects);
+
+// Clones or heals; alpha stays. The buffers are in the working space and show the two rectangles. They may
+// look at the same samples.
+HRESULT ApplySpot(const CSpotRemoveSetting& spot, const PatchRects& rects, const PixelBuffer& source,
+                  const PixelBuffer& destination);
+
+// Makes a patch of a buffer that shows `rect`: its shape is the disc of the patch radius.
+void ShapeAsSpot(const CSpotRemoveSetting& spot, const MVRECT& rect, const PixelBuffer& patch);
+
+// One spot on the buffer that the task is given. The host's spots go through the store of patches instead.
+TaskRows SpotTasks();
 
 }  // namespace pixora

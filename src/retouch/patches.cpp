@@ -1,0 +1,228 @@
+#include "retouch/patches.h"
+
+#include <algorithm>
+
+#include "runtime/rect.h"
+#include "tasks/effect_task.h"
+#include "tasks/no_setting_task.h"
+#include "tasks/task_manager.h"
+
+namespace pixora {
+namespace {
+
+bool Meet(const MVRECT& a, const MVRECT& b) {
+    return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
+}
+
+// Into a buffer that shows `rect`. Its alpha stays.
+void PastePatches(const Patches& patches, const MVRECT& rect, const PixelBuffer& buffer) {
+    for (const auto& patch : patches) {
+        const MVRECT part = Intersection(patch->Rect(), rect);
+        for (int32_t y = part.top; y < part.bottom; ++y) {
+            const uint16_t* from = patch->pixels.At(part.left - patch->Rect().left, y - patch->Rect().top);
+            uint16_t* to = buffer.At(part.left - rect.left, y - rect.top);
+            for (int32_t x = part.left; x < part.right; ++x, from += 4, to += 4) {
+                if (from[kShapeSample]) std::copy_n(from, 3, to);
+            }
+        }
+    }
+}
+
+std::vector<Revision> RevisionsOf(const Patches& patches) {
+    std::vector<Revision> revisions(patches.size());
+    std::ranges::transform(patches, revisions.begin(), &Patch::revision);
+    return revisions;
+}
+
+}  // namespace
+
+// ---- A layer ----
+
+HRESULT PatchLayer::Paste(const MVRECT& rect, const PixelBuffer& buffer) const {
+    CHECK_PTR(buffer.pBuffer);
+    if (RelativeTo(rect, rect) != buffer.Rect()) return E_INVALIDARG;
+    const int32_t count = RegionPartCount();
+    return RunParts(count, [&](int32_t index) {
+        const MVRECT band = SplitRows(rect, index, count);
+        if (!band.IsEmpty()) PastePatches(m_named, band, buffer.Sub(RelativeTo(band, rect)));
+        return S_OK;
+    });
+}
+
+// Only the host's list drops patches, and its revision outlasts the detections in between.
+void PatchLayer::Name(Patches patches, bool bHostList) {
+    std::vector<Revision> revisions = RevisionsOf(patches);
+    const Revision revision = revisions == m_ofHost ? m_hostRevision : NewRevision();
+    if (bHostList) {
+        m_kept = patches;
+        m_ofHost = std::move(revisions);
+        m_hostRevision = revision;
+    }
+    m_named = std::move(patches);
+    m_revision = revision;
+}
+
+// ---- The store ----
+
+void PatchStore::BeginRender(const SourceInfo& source) {
+    const RenderContext& render = source.render;
+    m_spots.Name({}, render.bHostList && !HasTaskId(*render.pTasks, TASK_GENERATE_SPOT));
+    m_objects.Name({}, render.bHostList && !HasTaskId(*render.pTasks, TASK_GENERATE_OBJECT));
+}
+
+HRESULT PatchStore::GenerateSpots(const CSpotGenerateSetting& setting, const SourceInfo& source,
+                                  const CNoiseSetting* pNoise) {
+    std::vector<Patch::Recipe> recipes;
+    for (const CSpotRemoveSetting& spot : setting.vecSpotSetting) {
+        PatchRects rects;
+        CHECK_HR(GetSpotSrcDstROI(spot, source.source.Rect(), rects));
+        recipes.push_back({rects, spot});
+    }
+    return Generate(std::move(recipes), source, pNoise, m_spots);
+}
+
+HRESULT PatchStore::GenerateObjects(const CObjectGenerateSetting& setting, const SourceInfo& source,
+                                    const CNoiseSetting* pNoise) {
+    std::vector<Patch::Recipe> recipes;
+    for (const TrObjectInfo& object : setting.vecMaskSetting) {
+        ObjectRecord record;
+        CHECK_HR(GetObjectROI(object, source.source.Rect(), record));
+        const CSelectionData::Sent* const pSelection = m_selections.FindSent(record.nMaskID);
+        if (!pSelection) return E_INVALIDARG;
+        recipes.push_back({record.Rects(), record, pSelection->revision});
+    }
+    return Generate(std::move(recipes), source, pNoise, m_objects);
+}
+
+HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInfo& source,
+                             const CNoiseSetting* pNoise, PatchLayer& layer) {
+    // Now already, or a drag whose renders are all cancelled would pile its patches up.
+    if (source.render.bHostList) {
+        std::erase_if(layer.m_kept, [&](const auto& patch) {
+            return std::ranges::count(recipes, patch->recipe.rects, &Patch::Recipe::rects) == 0;
+        });
+    }
+    Patches named;
+    for (Patch::Recipe& recipe : recipes) {
+        if (source.render.IsCancelled()) return E_FAIL;
+        Patches earlier;
+        std::ranges::copy_if(named, std::back_inserter(earlier), [&](const auto& patch) {
+            return Meet(patch->Rect(), recipe.rects.source) || Meet(patch->Rect(), recipe.rects.destination);
+        });
+        recipe.earlier = RevisionsOf(earlier);
+        recipe.pPicture = source.source.Row(0);
+        if (pNoise && pNoise->HasAmount()) recipe.noise = *pNoise;
+
+        const bool bSpot = &layer == &m_spots;
+        const auto kept = std::ranges::find(layer.m_kept, recipe, &Patch::recipe);
+        if (kept != layer.m_kept.end()) {
+            DbgLog(bSpot ? "[CSpotGenerator] spot cache hit!: (%zu)"
+                         : "[CObjectGenerator] object cache hit!: (%zu)",
+                   named.size());
+            named.push_back(*kept);
+            continue;
+        }
+        const auto patch = std::make_shared<Patch>();
+        patch->recipe = std::move(recipe);
+        CHECK_HR(Make(source.source, earlier, *patch));
+        patch->revision = NewRevision();
+        DbgLog(
+            bSpot ? "[CSpotRemovalDataCache] set spot: (%zu)" : "[CObjectCloneDataCache] set object: (%zu)",
+            named.size());
+        layer.m_kept.push_back(patch);
+        named.push_back(patch);
+    }
+    layer.Name(std::move(named), source.render.bHostList);
+    return S_OK;
+}
+
+HRESULT PatchStore::Make(const HostRows& picture, const Patches& earlier, Patch& patch) {
+    const Patch::Recipe& recipe = patch.recipe;
+    OwnedPixelBuffer source;
+    CHECK_HR(Read(picture, recipe.rects.source, recipe.noise, source));
+    CHECK_HR(Read(picture, patch.Rect(), recipe.noise, patch.pixels));
+    PastePatches(earlier, recipe.rects.source, source);
+    PastePatches(earlier, patch.Rect(), patch.pixels);
+
+    if (const auto* const pObject = std::get_if<ObjectRecord>(&recipe.edit)) {
+        const SelectionLineInfo& selection = m_selections.FindSent(pObject->nMaskID)->line;
+        return m_objectClone.CloneObject(*pObject, selection, picture.Rect(), source, patch.pixels);
+    }
+    const auto& spot = std::get<CSpotRemoveSetting>(recipe.edit);
+    CHECK_HR(ApplySpot(spot, recipe.rects, source, patch.pixels));
+    ShapeAsSpot(spot, patch.Rect(), patch.pixels);
+    return S_OK;
+}
+
+HRESULT PatchStore::Read(const HostRows& picture, const MVRECT& rect,
+                         const std::optional<CNoiseSetting>& noise, OwnedPixelBuffer& pixels) {
+    CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 4, pixels));
+    if (!noise) return ReadHostRows(picture, rect, pixels);
+    const MVRECT around = GrowWithin(rect, CMvNoiseRemove::kNeighborSize, picture.Rect());
+    CHECK_HR(m_denoiser.PreProcessNoiseInfo(picture, around, *noise));
+    CHECK_HR(m_denoiser.NoiseRemove(pixels, rect));
+    return m_denoiser.ReleaseDenoiseObject();
+}
+
+// ---- Tasks ----
+
+namespace {
+
+template <class Setting, auto kGenerate>
+struct GenerateTask final : EffectTask<CBaseEffect, Setting> {
+    GenerateTask() : GenerateTask::EffectTask(kFrontTask) {}
+
+    HRESULT Process(const typename GenerateTask::Call& call) const override {
+        const TaskList& tasks = *call.source.render.pTasks;
+        const auto noise = FindTask(tasks, TASK_NOISE_INFO);
+        const auto* const pNoise =
+            noise == tasks.end() ? nullptr : static_cast<const CNoiseSetting*>(noise->get());
+        return (this->services().buffer.template Get<PatchStore>().*kGenerate)(call.setting, call.source,
+                                                                               pNoise);
+    }
+};
+
+template <const PatchLayer& (PatchStore::*kLayer)() const>
+struct ApplyTask : EffectTask<CBaseEffect, CNoSettingTask> {
+    const PatchLayer& layer() const { return (services().buffer.template Get<PatchStore>().*kLayer)(); }
+
+    ColorSpace GetWorkColorSpace() const override { return ROMMRGB_SPACE; }
+    Revision KeptRevision(const SourceInfo&, const CNoSettingTask&) const override {
+        return layer().GetRevision();
+    }
+    HRESULT Process(const Call& call) const override {
+        return layer().Paste(call.source.rectInput, call.out);
+    }
+};
+
+struct CSetApplySpot final : ApplyTask<&PatchStore::Spots>, PastesSpots {
+    // A patch shows the earlier ones beside its own disc, so the last rectangle decides.
+    bool GetSpotPixel(int32_t x, int32_t y, std::array<uint16_t, 3>& RGB) const override {
+        const Patches& spots = layer().Named();
+        const auto top = std::find_if(spots.rbegin(), spots.rend(), [&](const auto& patch) {
+            return Meet(patch->Rect(), {x, y, x + 1, y + 1});
+        });
+        if (top == spots.rend()) return false;
+        const uint16_t* const pixel = (*top)->pixels.At(x - (*top)->Rect().left, y - (*top)->Rect().top);
+        RGB = {pixel[2], pixel[1], pixel[0]};
+        return true;
+    }
+};
+
+struct CSetApplyObject final : ApplyTask<&PatchStore::Objects> {};
+
+}  // namespace
+
+TaskRows PatchTasks() {
+    using SpotGenerator = GenerateTask<CSpotGenerateSetting, &PatchStore::GenerateSpots>;
+    using ObjectGenerator = GenerateTask<CObjectGenerateSetting, &PatchStore::GenerateObjects>;
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<SpotGenerator>(TASK_GENERATE_SPOT, EFFECT_VERSION_3),
+        MakeTaskRow<ObjectGenerator>(TASK_GENERATE_OBJECT, EFFECT_VERSION_3),
+        MakeTaskRow<CSetApplySpot>(TASK_APPLY_SPOT, EFFECT_VERSION_3),
+        MakeTaskRow<CSetApplyObject>(TASK_APPLY_OBJECT, EFFECT_VERSION_3),
+    };
+    return kRows;
+}
+
+}  // namespace pixora
