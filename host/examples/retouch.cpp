@@ -70,13 +70,13 @@ void ObjectFill(Editor& e) {
 
 void PaintCrease(Picture& picture) {
     for (double t = -1; t <= 1; t += .02)
-        PaintDisc(picture, .492 + .014 * t, .242 - .003 * t * t, .0012, {150, 112, 88});
+        PaintDisc(picture, .496 + .011 * t, .242 - .003 * t * t, .0012, {150, 112, 88});
 }
 constexpr Sample kCreasedCheek{"creased_cheek", "portrait.jpg", PaintCrease};
 
-// The skin of the other cheek fills the crease, and only what is darker gives way.
+// The skin below it fills the crease, and only what is darker gives way.
 void Wrinkle(Editor& e) {
-    e.task.wrinkleSetting = SelectObject(e, {.468, .231}, {.516, .251}, {e.Slider(-.102, -.1), 0});
+    e.task.wrinkleSetting = SelectObject(e, {.476, .234}, {.516, .248}, {0, e.Slider(.015, .014)});
     e.task.wrinkleSetting.bFillSelection = 1;
     e.task.wrinkleSetting.nCloneMode = kLighten;
     e.Push(TASK_WRINKLE_REMOVE);

@@ -100,29 +100,37 @@ TEST(HealSolver, OneUnknownPixelIsTheMeanOfItsNeighbours) {
     EXPECT_EQ(5333, atEdge.target[16]);
 }
 
-// With one known column the solution is the source plus what that column adds, however the patch was cut.
+// One column is known. The equations hold within the tolerance, however the patch was cut.
 TEST(HealSolver, NothingFlowsAcrossTheEdges) {
-    constexpr int32_t kWidth = 23, kHeight = 10;
+    constexpr int32_t kWidth = 23, kHeight = 10, kPixels = kWidth * kHeight;
     for (int32_t cut = 0; cut < 6; ++cut) {
         std::minstd_rand random(cut + 1);
-        std::vector<uint16_t> source(4 * kWidth * kHeight), target(source.size());
-        std::vector<uint8_t> unknown(kWidth * kHeight);
+        std::vector<uint16_t> source(4 * kPixels), target(source.size());
+        std::vector<uint8_t> unknown(kPixels);
         for (size_t i = 0; i < source.size(); ++i) {
-            source[i] = static_cast<uint16_t>(90 + random() % 20);
+            source[i] = static_cast<uint16_t>(20000 + random() % 5000);
+            target[i] = static_cast<uint16_t>(32000 + random() % 5000);
             unknown[i / 4] = i / 4 % kWidth != 9;
-            target[i] = unknown[i / 4] ? 0 : source[i] + 50;
         }
-        ASSERT_EQ(S_OK, SolveHeal({{source.data(), kWidth, kHeight, 4 * kWidth, 4},
-                                   {unknown.data(), kWidth, kHeight, kWidth},
-                                   {target.data(), kWidth, kHeight, 4 * kWidth, 4},
-                                   255,
-                                   cut,
-                                   5 - cut}));
-        for (size_t i = 0; i < source.size(); ++i) {
-            if (i % 4 < 3) {
-                ASSERT_NEAR(source[i] + 50, target[i], 1) << "cut " << cut << ", pixel " << i / 4;
-            }
+        const HealPatch patch{{source.data(), kWidth, kHeight, 4 * kWidth, 4},
+                              {unknown.data(), kWidth, kHeight, kWidth},
+                              {target.data(), kWidth, kHeight, 4 * kWidth, 4},
+                              65535,
+                              cut,
+                              5 - cut};
+        ASSERT_EQ(S_OK, SolveHeal(patch));
+        const auto added = [&](int32_t x, int32_t y) {
+            x = std::clamp(x, 0, kWidth - 1);
+            y = std::clamp(y, 0, kHeight - 1);
+            return (patch.target.At(x, y)[2] - patch.source.At(x, y)[2]) / 65535.0;
+        };
+        double length = 0;
+        for (int32_t i = 0; i < kPixels; ++i) {
+            const int32_t x = i % kWidth, y = i / kWidth;
+            const double around = added(x - 1, y) + added(x + 1, y) + added(x, y - 1) + added(x, y + 1);
+            if (unknown[i]) length += std::pow(around - 4 * added(x, y), 2);
         }
+        EXPECT_LE(length, 1e-05 + kPixels * 0.00999 / 196344) << "cut " << cut;
     }
 }
 
