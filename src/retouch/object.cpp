@@ -122,6 +122,7 @@ HRESULT GetObjectROI(const TrObjectInfo& object, const MVRECT& picture, ObjectRe
     if (object.nSelectWidth < 1 || object.nSelectHeight < 1) return E_INVALIDARG;
     if (!record.objectSelectROI.IsEmpty() && !record.objectShiftROI.IsEmpty()) return S_OK;
     DbgLog("[CObjectGenerator] GenerateObjects: objectSelectROI or objectShiftROI is over srcROI !!");
+    LogMisplaced("CObjectGenerator", picture, record.Rects(), "objectSelectROI", "objectShiftROI");
     return E_INVALIDARG;
 }
 

@@ -3,8 +3,18 @@
 #include <algorithm>
 
 #include "pixel/working_space.h"
+#include "runtime/log.h"
 
 namespace pixora {
+
+void LogMisplaced(const char* szGenerator, const MVRECT& picture, const PatchRects& rects,
+                  const char* szSource, const char* szDestination) {
+    for (const auto& [szName, r] :
+         {std::pair{"SrcROI", picture}, {szSource, rects.source}, {szDestination, rects.destination}}) {
+        DbgLog("[%s] %s: left(%d), right(%d), top(%d), bottom(%d)", szGenerator, szName, r.left, r.right,
+               r.top, r.bottom);
+    }
+}
 
 void TakeBackChanges(ColorSpace eEncoding, const uint16_t* before, uint16_t* after, int32_t count,
                      uint16_t* row) {

@@ -13,6 +13,10 @@ struct PatchRects {
     friend bool operator==(const PatchRects&, const PatchRects&) = default;
 };
 
+// For the log: the picture, and the two rectangles of an edit that misses it under their names.
+void LogMisplaced(const char* szGenerator, const MVRECT& picture, const PatchRects& rects,
+                  const char* szSource, const char* szDestination);
+
 // No edit changes alpha, so a patch has its shape there: only pixels above 0 are pasted.
 inline constexpr int32_t kShapeSample = 3;
 

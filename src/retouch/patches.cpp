@@ -111,7 +111,10 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
         });
         recipe.earlier = RevisionsOf(earlier);
         recipe.pPicture = source.source.Row(0);
-        if (pNoise && pNoise->HasAmount()) recipe.noise = *pNoise;
+        if (pNoise && pNoise->HasAmount()) {
+            recipe.noise = *pNoise;
+            recipe.eNoiseMode = pNoise->eProcessMode;
+        }
 
         const bool bSpot = &layer == &m_spots;
         const auto kept = std::ranges::find(layer.m_kept, recipe, &Patch::recipe);

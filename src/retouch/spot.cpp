@@ -176,6 +176,7 @@ HRESULT GetSpotSrcDstROI(const CSpotRemoveSetting& spot, const MVRECT& picture, 
     rects = {square(spot.nSrcX, spot.nSrcY), square(spot.nDstX, spot.nDstY)};
     if (!rects.source.IsEmpty() && !rects.destination.IsEmpty()) return S_OK;
     DbgLog("[CSpotGenerator] GenerateSpots: spotSrcROI or spotDstROI is over srcROI !!");
+    LogMisplaced("CSpotGenerator", picture, rects, "spotSrcROI", "spotDstROI");
     return E_INVALIDARG;
 }
 

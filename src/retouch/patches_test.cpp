@@ -1,0 +1,68 @@
+#include "retouch/patches.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "tasks/task_testing.h"
+
+namespace pixora {
+namespace {
+
+class Store : public ::testing::Test {
+protected:
+    Store() {
+        CreatePixelBuffer(300, 200, 1200, 16, 65535, m_picture);
+        std::generate_n(m_picture.pBuffer, 1200 * 200, std::minstd_rand(1));
+        m_source = testing::TaskRig::SourceOf(m_picture);
+        m_source.render.pTasks = &m_tasks;
+        m_source.render.pCancelled = &m_bCancelled;
+    }
+
+    // The front steps of a render with one healed spot at each of these columns.
+    HRESULT Render(std::initializer_list<int32_t> columns, bool bHostList = true) {
+        CSpotGenerateSetting setting;
+        for (const int32_t x : columns)
+            setting.vecSpotSetting.emplace_back().ReadRecord({240, 100, x, 100, kRadius, 1, 100});
+        m_source.render.bHostList = bHostList;
+        m_kept.BeginRender(m_source);
+        return m_store.GenerateSpots(setting, m_source, nullptr);
+    }
+
+    static constexpr int32_t kRadius = 40;
+    OwnedPixelBuffer m_picture;
+    const TaskList m_tasks{std::make_shared<CSpotGenerateSetting>()};
+    std::atomic<bool> m_bCancelled{false};
+    SourceInfo m_source;
+    Kept m_kept;
+    PatchStore& m_store = m_kept.Get<PatchStore>();
+};
+
+TEST_F(Store, TheRevisionOutlastsOtherRendersAndCancels) {
+    ASSERT_EQ(S_OK, Render({50, 140}));
+    const Revision revision = m_store.Spots().GetRevision();
+    ASSERT_EQ(S_OK, Render({50}, false));
+    EXPECT_NE(revision, m_store.Spots().GetRevision());
+
+    m_bCancelled = true;
+    EXPECT_EQ(E_FAIL, Render({50, 140, 60}));
+    EXPECT_TRUE(m_store.Spots().Named().empty());
+    m_bCancelled = false;
+
+    ASSERT_EQ(S_OK, Render({50, 140}));
+    EXPECT_EQ(revision, m_store.Spots().GetRevision());
+    ASSERT_EQ(S_OK, Render({140}));
+    EXPECT_GT(m_store.Spots().GetRevision(), revision);
+}
+
+TEST_F(Store, OnlyThePatchesStayInMemory) {
+    constexpr size_t kPixels = (2 * kRadius + 5) * (2 * kRadius + 5);
+    const size_t before = platform::PagesInUse();
+    platform::ResetPeakPages();
+    for (const int32_t x : {50, 51, 52}) ASSERT_EQ(S_OK, Render({x}));
+    EXPECT_EQ(8 * kPixels, platform::PagesInUse() - before);
+    EXPECT_LE(platform::PeakPages() - before, 138 * kPixels);
+}
+
+}  // namespace
+}  // namespace pixora
