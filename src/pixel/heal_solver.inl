@@ -21,8 +21,11 @@ template <class V>
 // The same four values for each pixel.
 template <class V>
 [[gnu::always_inline]] inline V Each(Float4 values) {
-    const Float4 twice[] = {values, values};
-    return Load<V>(twice);
+    if constexpr (sizeof(V) == sizeof(Float4)) {
+        return values;
+    } else {
+        return __builtin_shufflevector(values, values, 0, 1, 2, 3, 0, 1, 2, 3);
+    }
 }
 
 // Four times the pixel less its four neighbours.
