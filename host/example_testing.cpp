@@ -165,6 +165,11 @@ HostPicture CutOut(const HostPicture& whole, const MVRECT& part) {
            << count << " samples differ, by up to " << largest << " levels, within " << Text(box);
 }
 
+int32_t FromEnvironment(const char* name, int32_t otherwise) {
+    const char* const text = std::getenv(name);
+    return text ? std::atoi(text) : otherwise;
+}
+
 std::string Text(const MVRECT& rect) {
     return (::testing::Message() << rect.Width() << " x " << rect.Height() << " at " << rect.left << ", "
                                  << rect.top)

@@ -87,4 +87,6 @@ HostPicture CutOut(const HostPicture& whole, const MVRECT& part);
 
 std::string Text(const MVRECT& rect);
 
+int32_t FromEnvironment(const char* name, int32_t otherwise);
+
 }  // namespace pixora::host

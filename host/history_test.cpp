@@ -1,7 +1,6 @@
 // Each example among the others: whatever was before, a render equals that of a fresh engine.
 // PIXORA_HISTORY_SEED and PIXORA_HISTORY_STEPS choose other and longer histories.
 #include <chrono>
-#include <cstdlib>
 #include <sstream>
 #include <thread>
 
@@ -158,11 +157,6 @@ private:
     std::vector<Answers> m_answers;
     std::ostringstream m_log;
 };
-
-int32_t FromEnvironment(const char* name, int32_t otherwise) {
-    const char* const text = std::getenv(name);
-    return text ? std::atoi(text) : otherwise;
-}
 
 void TryInAHistory(const Example& example, const Variant& variant) {
     constexpr int32_t kStepsOfAll = testing::kSanitized ? 200 : 1000, kFewest = testing::kSanitized ? 12 : 25;
