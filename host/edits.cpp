@@ -75,7 +75,13 @@ constexpr Slider kSliders[] = {
     {"angle", -180, 180, true, TASK_NONE, [](auto& t, double v) { t.cropRotateSetting.fAngle = v; }},
 };
 
+constexpr char kCropForm[] = "left,top,width,height in pixels";
 constexpr Slider kDevice{"opencl", 0, 99, false};
+
+std::string Range(const Slider& slider) {
+    return std::string(slider.hasFractions ? "a" : "a whole") + " number from " +
+           std::to_string(slider.lowest) + " to " + std::to_string(slider.highest);
+}
 
 double ReadNumber(const Slider& slider, const std::string& text) {
     char* end = nullptr;
@@ -83,9 +89,7 @@ double ReadNumber(const Slider& slider, const std::string& text) {
     const bool isNumber = end != text.c_str() && *end == '\0';
     const bool isInRange = value >= slider.lowest && value <= slider.highest;  // nan is not
     if (isNumber && isInRange && (slider.hasFractions || value == std::trunc(value))) return value;
-    throw std::runtime_error(std::string(slider.name) + "=" + text + ": wants a " +
-                             (slider.hasFractions ? "" : "whole ") + "number from " +
-                             std::to_string(slider.lowest) + " to " + std::to_string(slider.highest));
+    throw std::runtime_error(std::string(slider.name) + "=" + text + ": wants " + Range(slider));
 }
 
 void ReadCrop(const std::string& text, CropRegion& crop) {
@@ -94,7 +98,7 @@ void ReadCrop(const std::string& text, CropRegion& crop) {
     numbers >> crop.nLeft >> comma[0] >> crop.nTop >> comma[1] >> crop.nWidth >> comma[2] >> crop.nHeight;
     const bool isComplete = numbers && numbers.eof() && std::string(comma, 3) == ",,,";
     if (!isComplete || crop.nWidth < 1 || crop.nHeight < 1)
-        throw std::runtime_error("crop=" + text + ": wants left,top,width,height in pixels");
+        throw std::runtime_error("crop=" + text + ": wants " + kCropForm);
 }
 
 void ReadEdit(const std::string& argument, Edits& edits) {
@@ -104,7 +108,6 @@ void ReadEdit(const std::string& argument, Edits& edits) {
     if (name == "crop") return ReadCrop(value, edits.values.cropRotateSetting);
     if (name == kDevice.name) return void(edits.device = ReadNumber(kDevice, value));
 
-    std::string names = "crop, opencl";
     for (const Slider& slider : kSliders) {
         if (name == slider.name) {
             const double number = ReadNumber(slider, value);
@@ -113,12 +116,22 @@ void ReadEdit(const std::string& argument, Edits& edits) {
             if (number == 0) edits.tasks.erase(slider.task);
             return;
         }
-        names += std::string(", ") + slider.name;
     }
-    throw std::runtime_error("unknown edit " + argument + ", there are " + names);
+    throw std::runtime_error("unknown edit " + argument + "; --help lists them");
 }
 
 }  // namespace
+
+std::string ListEdits() {
+    const auto line = [](std::string name, const std::string& text) {
+        name.resize(20, ' ');
+        return "  " + name + text + '\n';
+    };
+    std::string list;
+    for (const Slider& slider : kSliders) list += line(slider.name, Range(slider));
+    return list + line("crop", kCropForm) +
+           line(kDevice.name, "the device that does the work, counted from 0");
+}
 
 Edits ReadEdits(std::span<char*> arguments) {
     Edits edits;

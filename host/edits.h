@@ -4,6 +4,7 @@
 #include <optional>
 #include <set>
 #include <span>
+#include <string>
 
 #include "pixora/task_info.h"
 
@@ -12,6 +13,9 @@ struct Edits {
     std::set<pixora::TaskID> tasks;  // to push, beside the crop
     std::optional<uint32_t> device;  // of OpenCL
 };
+
+// One line for each name, with the values that it takes.
+std::string ListEdits();
 
 // Throws std::exception with one line for the user.
 Edits ReadEdits(std::span<char*> arguments);

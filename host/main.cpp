@@ -33,7 +33,13 @@ Picture Render(const Picture& pixels, const Edits& edits, int bits) {
 }  // namespace
 
 int main(int argc, char** argv) try {
-    if (argc < 3) throw std::runtime_error("usage: render PHOTO OUT [name=value ...]");
+    constexpr char kUsage[] = "usage: render PHOTO OUT [name=value ...]";
+    if (argc > 1 && argv[argc - 1] == std::string("--help")) {
+        std::printf("%s\n\nPHOTO and OUT are JPEG or PNG. The names and their values:\n%s", kUsage,
+                    ListEdits().c_str());
+        return 0;
+    }
+    if (argc < 3) throw std::runtime_error(std::string(kUsage) + "; --help lists the names");
     const std::string output = argv[2];
     const bool isJpeg = IsJpegName(output);
     Edits edits = ReadEdits({argv + 3, argv + argc});

@@ -195,6 +195,24 @@ TEST_F(RenderTest, PicturesKeepTheirDepthAndAlpha) {
     EXPECT_EQ(ReadPicture(Path("16_out.jpg")).width, 45);
 }
 
+TEST_F(RenderTest, EverySliderOfTheHelpTakesBothEndsOfItsRange) {
+    ASSERT_EQ(0, std::system((RENDER_PROGRAM " --help >" + Path("help")).c_str()));
+    std::ifstream help(Path("help"));
+    std::string lowest, highest;
+    for (std::string line; std::getline(help, line);) {
+        char name[32], from[16], to[16];
+        const size_t range = line.find("number from");
+        if (range == std::string::npos) continue;
+        ASSERT_EQ(3, std::sscanf(line.c_str(), "%31s", name) +
+                         std::sscanf(&line[range], "number from %15s to %15s", from, to));
+        lowest += std::string(" ") + name + "=" + from;
+        highest += std::string(" ") + name + "=" + to;
+    }
+    EXPECT_THAT(lowest, testing::HasSubstr(" exposure=-5 whites=-100"));
+    EXPECT_EQ(Render("portrait.jpg out.jpg" + lowest), 0) << m_errors;
+    EXPECT_EQ(Render("portrait.jpg out.jpg" + highest), 0) << m_errors;
+}
+
 TEST_F(RenderTest, OrientationAndProfileReachEveryKindOfFile) {
     const std::string onItsSide("MM\0*\0\0\0\10\0\1\1\22\0\3\0\0\0\1\0\6\0\0\0\0\0\0", 26);
     Picture photo = MakePicture(45, 31, 8);
