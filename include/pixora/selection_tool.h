@@ -93,8 +93,8 @@ public:
     virtual HRESULT ComposeSelectionAlpha(const BufferData* pInputBGR, const BufferData* pInputAlpha,
                                           const BufferData* pOutput) = 0;
 
-    // eKind is a SelectionMaskKind, E_INVALIDARG for any other. All three masks are required for every kind.
-    // The output may be one of the inputs. It has the size of pMask1, except for a turn.
+    // eKind is a SelectionMaskKind, else E_INVALIDARG. Only the lens does without pMask2. The output may be
+    // one of the inputs. Union and intersection fill all of it, feather and grow as much as pMask1 has.
     virtual HRESULT CombineSelectionMasks(const BufferData* pMask1, const BufferData* pMask2, int32_t eKind,
                                           const void* pSetting, const BufferData* pOutput) = 0;
 

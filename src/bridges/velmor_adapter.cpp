@@ -11,7 +11,7 @@ constexpr int32_t kEdition = 5;
 
 class VelmorTask final : public CThreadTask {
 public:
-    explicit VelmorTask(std::function<HRESULT()> work) : CThreadTask(0), m_work(std::move(work)) {}
+    explicit VelmorTask(std::function<HRESULT()> work) : m_work(std::move(work)) {}
 
     HRESULT Wait() {
         m_hDone.Wait();
@@ -20,7 +20,7 @@ public:
 
 private:
     HRESULT Run() override { return m_work(); }
-    void OnComplete(uint32_t, HRESULT hr) override {
+    void OnComplete(HRESULT hr) override {
         m_hr = hr;
         m_hDone.Set();
     }

@@ -10,7 +10,6 @@
 #include "runtime/configuration.h"
 #include "runtime/debug_image_switch.h"
 #include "runtime/processor.h"
-#include "runtime/retouch_config.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -43,10 +42,6 @@ template <auto& kSwitch>
 void SwitchOff(int32_t nValue) {
     if (nValue == 0) kSwitch = 0;
 }
-void UseOpenCL(int64_t owner, int32_t nValue) {
-    std::shared_ptr<RetouchConfig> config;
-    if (g_RetouchConfigPtr.GetByOwner(owner, config)) config->bEnableOCL = nValue != 0;
-}
 void UseThreads(int64_t owner, int32_t nValue) {
     std::shared_ptr<CThreadPool> pool;
     if (g_ThreadPoolPtr.GetByOwner(owner, pool)) pool->SetEnable(nValue != 0);
@@ -61,7 +56,7 @@ constinit ConfigRow s_config[] = {
     {"s_lEnableBlockProcessing", nullptr, PROPERTY_BLOCK_PROCESSING, RUN_BLOCK_PROCESSING,
      "block processing enable"},
     {"s_bEnableSBMT", Set<s_bEnableSBMT>, PROPERTY_THREADED_KERNELS, RUN_SBMT},
-    {"s_bEnableOCL", nullptr, PROPERTY_OPENCL, RUN_OPENCL, "ocl enable", UseOpenCL},
+    {"s_bEnableOCL", nullptr, PROPERTY_OPENCL, RUN_OPENCL, "ocl enable"},
     {"s_lEnableMultiThread", nullptr, PROPERTY_MULTI_THREAD, RUN_MULTI_THREAD, "multi thread enable",
      UseThreads},
     {"s_lEnableSIMD", SwitchOff<g_nSIMDLevel>},

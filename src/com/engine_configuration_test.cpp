@@ -8,7 +8,6 @@
 #include "com/engine_testing.h"
 #include "runtime/log.h"
 #include "runtime/processor.h"
-#include "runtime/retouch_config.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -69,20 +68,22 @@ TEST_F(EngineConfiguration, TheStoreFixesProperties) {
 }
 
 TEST_F(EngineConfiguration, TheStoreReachesTheServicesOfAnEngine) {
+    // With OpenCL off, the argument is not looked at.
+    const auto hasOpenCL = [](auto& engine) { return engine.SelectDevice(nullptr) == E_POINTER; };
     Store({{"EnableOCL", 1}, {"EnableMultiThread", 0}});
     const auto pEngine = testing::MakeEngine();
     EXPECT_EQ(Set(*pEngine, PROPERTY_OPENCL, 0), S_OK);
     EXPECT_EQ(Set(*pEngine, PROPERTY_MULTI_THREAD, 1), S_OK);
-    EXPECT_TRUE(g_RetouchConfigPtr.Get()->bEnableOCL);
+    EXPECT_TRUE(hasOpenCL(*pEngine));
     EXPECT_FALSE(g_ThreadPoolPtr.Get()->IsEnabled());
 
     Store({{"EnableOCL", 2}, {"EnableMultiThread", 2}});
     const auto pLater = testing::MakeEngine();
-    EXPECT_FALSE(g_RetouchConfigPtr.Get()->bEnableOCL);
+    EXPECT_FALSE(hasOpenCL(*pLater));
     EXPECT_TRUE(g_ThreadPoolPtr.Get()->IsEnabled());
     EXPECT_EQ(Set(*pLater, PROPERTY_OPENCL, 1), S_OK);
     EXPECT_EQ(Set(*pLater, PROPERTY_MULTI_THREAD, 0), S_OK);
-    EXPECT_TRUE(g_RetouchConfigPtr.Get()->bEnableOCL);
+    EXPECT_TRUE(hasOpenCL(*pLater));
     EXPECT_FALSE(g_ThreadPoolPtr.Get()->IsEnabled());
 }
 

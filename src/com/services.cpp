@@ -6,7 +6,6 @@
 #include "bridges/orvin_loader.h"
 #include "bridges/velmor_adapter.h"
 #include "runtime/async_pool.h"
-#include "runtime/retouch_config.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -19,12 +18,10 @@ void ForEachHolder(Action action) {
     action(g_DraxilLoaderPtr);
     action(g_OrvinLoaderPtr);
     action(g_VelmorLoaderPtr);
-    action(g_RetouchConfigPtr);
 }
 
 // The only place that ends process-wide objects. A service may use those further down until its own end.
 void TearDown() {
-    g_RetouchConfigPtr.Destroy();
     g_AsyncThreadPoolPtr.Destroy();
     g_ThreadPoolPtr.Destroy();
     g_VelmorLoaderPtr.Destroy();

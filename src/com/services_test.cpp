@@ -7,7 +7,6 @@
 
 #include "bridges/draxil_loader.h"
 #include "runtime/async_pool.h"
-#include "runtime/retouch_config.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -15,23 +14,19 @@ namespace {
 
 TEST(Services, FollowTheEngineObjectOfTheLastCall) {
     AcquireServices(1);
-    g_RetouchConfigPtr.Get()->bEnableOCL = true;
     const auto pool = g_ThreadPoolPtr.Get();
     const auto loader = g_DraxilLoaderPtr.Get();
     std::thread([&] {
         EXPECT_NE(pool, g_ThreadPoolPtr.Get());
-        EXPECT_FALSE(g_RetouchConfigPtr.Get()->bEnableOCL);
         BindServices(1);
         EXPECT_EQ(pool, g_ThreadPoolPtr.Get());
         EXPECT_EQ(loader, g_DraxilLoaderPtr.Get());
-        EXPECT_TRUE(g_RetouchConfigPtr.Get()->bEnableOCL);
         AcquireServices(2);
         EXPECT_NE(pool, g_ThreadPoolPtr.Get());
         ReleaseServices(2);
     }).join();
     ReleaseServices(1);
     EXPECT_NE(pool, g_ThreadPoolPtr.Get());
-    EXPECT_FALSE(g_RetouchConfigPtr.Get()->bEnableOCL);
 }
 
 TEST(Services, ProcessEndsWithServicesInUse) {

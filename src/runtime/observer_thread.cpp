@@ -28,7 +28,7 @@ void CObservorThread::Push(std::shared_ptr<CThreadTask> task) {
             return;
         }
     }
-    task->OnComplete(task->TaskID(), E_FAIL);
+    task->OnComplete(E_FAIL);
 }
 
 void CObservorThread::Clear() {
@@ -37,7 +37,7 @@ void CObservorThread::Clear() {
         std::lock_guard lock(m_lock);
         dropped.swap(m_tasks);
     }
-    for (const auto& task : dropped) task->OnComplete(task->TaskID(), E_FAIL);
+    for (const auto& task : dropped) task->OnComplete(E_FAIL);
 }
 
 void CObservorThread::Stop() {
@@ -61,7 +61,7 @@ void CObservorThread::ThreadLoop() {
             const std::shared_ptr<CThreadTask> task = std::move(m_tasks.front());
             m_tasks.pop_front();
             lock.unlock();
-            task->OnComplete(task->TaskID(), Guarded([&] { return task->Run(); }));
+            task->OnComplete(Guarded([&] { return task->Run(); }));
         }
         lock.lock();
     }

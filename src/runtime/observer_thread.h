@@ -16,19 +16,13 @@ namespace pixora {
 // A piece of work for a CObservorThread.
 class CThreadTask {
 public:
-    explicit CThreadTask(uint32_t taskID) : m_nTaskID(taskID) {}
     virtual ~CThreadTask() = default;
 
     virtual HRESULT Run() = 0;
 
     // Comes once for every task that was pushed: right after Run with its answer, or with E_FAIL when the
     // task will never run. So whoever waits for the task always hears of it.
-    virtual void OnComplete(uint32_t taskID, HRESULT hr) = 0;
-
-    uint32_t TaskID() const { return m_nTaskID; }
-
-private:
-    const uint32_t m_nTaskID;
+    virtual void OnComplete(HRESULT hr) = 0;
 };
 
 // One thread that runs tasks one at a time, in the order in which they were pushed, and sleeps in between.

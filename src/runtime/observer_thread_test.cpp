@@ -17,11 +17,9 @@ namespace {
 using testing::Repetitions;
 
 struct Task final : CThreadTask {
-    explicit Task(std::function<HRESULT()> work, uint32_t taskID = 0)
-        : CThreadTask(taskID), work(std::move(work)) {}
+    explicit Task(std::function<HRESULT()> work) : work(std::move(work)) {}
     HRESULT Run() override { return work(); }
-    void OnComplete(uint32_t taskID, HRESULT hr) override {
-        EXPECT_EQ(TaskID(), taskID);
+    void OnComplete(HRESULT hr) override {
         EXPECT_EQ(0, nCompleted++);
         answer = hr;
         done.Set();
@@ -37,8 +35,8 @@ struct Task final : CThreadTask {
     HRESULT answer = S_OK;
 };
 
-std::shared_ptr<Task> Push(CObservorThread& thread, std::function<HRESULT()> work, uint32_t taskID = 0) {
-    auto task = std::make_shared<Task>(std::move(work), taskID);
+std::shared_ptr<Task> Push(CObservorThread& thread, std::function<HRESULT()> work) {
+    auto task = std::make_shared<Task>(std::move(work));
     thread.Push(task);
     return task;
 }
@@ -49,8 +47,7 @@ TEST(ObserverThread, RunsTasksInOrderOnOneThread) {
     std::vector<uint32_t> order;
     std::vector<std::shared_ptr<Task>> tasks;
     for (uint32_t id = 1; id <= 100; ++id) {
-        tasks.push_back(Push(
-            thread, [&order, id] { return order.push_back(id), static_cast<HRESULT>(id); }, id));
+        tasks.push_back(Push(thread, [&order, id] { return order.push_back(id), static_cast<HRESULT>(id); }));
     }
     for (uint32_t id = 1; id <= 100; ++id) EXPECT_EQ(static_cast<HRESULT>(id), tasks[id - 1]->Wait());
     for (uint32_t id = 1; id <= 100; ++id) EXPECT_EQ(id, order[id - 1]);

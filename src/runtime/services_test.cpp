@@ -70,26 +70,6 @@ TEST(SyncEvent, LetsEveryWaiterThroughUntilItIsReset) {
     EXPECT_FALSE(event.Wait(1));
 }
 
-TEST(ScopedLock, GivesTheSectionBackOnce) {
-    CriticalSectionObj section;
-    const auto isFree = [&] {
-        bool free = false;
-        std::thread([&] {
-            free = section.try_lock();
-            if (free) section.unlock();
-        }).join();
-        return free;
-    };
-    {
-        CScopedLock outer(&section), inner(&section), none(nullptr);
-        inner.Unlock();
-        inner.Unlock();
-        none.Unlock();
-        EXPECT_FALSE(isFree());
-    }
-    EXPECT_TRUE(isFree());
-}
-
 TEST(SaturatingCast, KeepsToTheRange) {
     const double nan = std::nan("");
     const double infinity = std::numeric_limits<double>::infinity();

@@ -39,17 +39,4 @@ private:
 // A thread that holds a critical section may enter it again.
 using CriticalSectionObj = std::recursive_mutex;
 
-class CScopedLock {
-public:
-    explicit CScopedLock(CriticalSectionObj* section) {
-        if (section) m_lock = std::unique_lock(*section);
-    }
-    void Unlock() {
-        if (m_lock.owns_lock()) m_lock.unlock();
-    }
-
-private:
-    std::unique_lock<CriticalSectionObj> m_lock;
-};
-
 }  // namespace pixora

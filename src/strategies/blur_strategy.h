@@ -12,7 +12,7 @@ struct GaussianBlurParam {
     float fSigma = -1.0f;  // standard deviation; -1 derives it from the radius
 };
 
-// A blur of whole buffers that engines can exchange. Strides count samples; the last argument is reserved.
+// A blur of whole buffers that engines can exchange. Strides count samples.
 // What a blur does not offer answers E_NOTIMPL.
 class CBlurStrategy {
 public:
@@ -20,17 +20,13 @@ public:
 
     virtual HRESULT BlurARGB_Horizontal(const uint16_t* /*pInput*/, uint16_t* /*pOutput*/, int32_t /*nWidth*/,
                                         int32_t /*nHeight*/, int32_t /*nInStride*/, int32_t /*nOutStride*/,
-                                        int32_t /*nRadius*/, int32_t /*nReserved*/ = 0) {
+                                        int32_t /*nRadius*/) {
         return E_NOTIMPL;
     }
     virtual HRESULT BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
-                                  int32_t nStride, int32_t nRadius, int32_t nReserved = 0) = 0;
-    virtual HRESULT BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
-                                      int32_t nHeight, int32_t nStride, int32_t nRadius,
-                                      int32_t nReserved = 0) = 0;
+                                  int32_t nStride, int32_t nRadius) = 0;
     virtual HRESULT BlurAlpha(const uint8_t* /*pInput*/, uint8_t* /*pOutput*/, int32_t /*nWidth*/,
-                              int32_t /*nHeight*/, int32_t /*nStride*/, int32_t /*nRadius*/,
-                              int32_t /*nReserved*/ = 0) {
+                              int32_t /*nHeight*/, int32_t /*nStride*/, int32_t /*nRadius*/) {
         return E_NOTIMPL;
     }
     virtual HRESULT SetParam(const GaussianBlurParam* /*pParam*/) { return E_NOTIMPL; }

@@ -116,28 +116,23 @@ int32_t FitBoxRadius(int32_t nRadius, int32_t nPictureWidth, int32_t nPictureHei
 
 HRESULT CFastBlurStrategy::BlurARGB_Horizontal(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
                                                int32_t nHeight, int32_t nInStride, int32_t nOutStride,
-                                               int32_t nRadius, int32_t) {
+                                               int32_t nRadius) {
     return Blur<OpaquePicture>(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius);
 }
 
 HRESULT CFastBlurStrategy::BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
-                                         int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
+                                         int32_t nHeight, int32_t nStride, int32_t nRadius) {
     return Blur<Luminance>(pInput, pOutput, nWidth, nHeight, nStride, nStride, nRadius);
 }
 
-HRESULT CFastBlurStrategy::BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
-                                             int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
-    return BlurLuminance(pInput, pOutput, nWidth, nHeight, nStride, nRadius);
-}
-
 HRESULT CFastBlurStrategy::BlurAlpha(const uint8_t* pInput, uint8_t* pOutput, int32_t nWidth, int32_t nHeight,
-                                     int32_t nStride, int32_t nRadius, int32_t) {
+                                     int32_t nStride, int32_t nRadius) {
     return Blur<Alpha>(pInput, pOutput, nWidth, nHeight, nStride, nStride, nRadius);
 }
 
 HRESULT CFastBlurStrategy::BlurARGB(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
                                     int32_t nHeight, int32_t nInStride, int32_t nOutStride, int32_t nRadius,
-                                    int32_t, SubSumCache* pCache, CacheMode eMode) {
+                                    SubSumCache* pCache, CacheMode eMode) {
     return Blur<Picture>(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius, pCache, eMode);
 }
 

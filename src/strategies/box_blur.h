@@ -27,28 +27,23 @@ public:
     // Colours become the mean of those pixels in the window that are not fully transparent, and stay as the
     // output held them where there are none; alpha becomes the mean of all. Both directions are blurred.
     HRESULT BlurARGB_Horizontal(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
-                                int32_t nInStride, int32_t nOutStride, int32_t nRadius,
-                                int32_t nReserved = 0) override;
+                                int32_t nInStride, int32_t nOutStride, int32_t nRadius) override;
 
     // One 16-bit sample a pixel.
     HRESULT BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
-                          int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
-
-    // The same.
-    HRESULT BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
-                              int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+                          int32_t nStride, int32_t nRadius) override;
 
     // One 8-bit sample a pixel.
     HRESULT BlurAlpha(const uint8_t* pInput, uint8_t* pOutput, int32_t nWidth, int32_t nHeight,
-                      int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+                      int32_t nStride, int32_t nRadius) override;
 
     // Blurs the colours of a picture and leaves the output's alpha.
     // With a cache, the picture comes in bands: pInput is the first row of a band inside the whole picture,
     // nHeight the band's height (more than twice the radius). Width, strides, radius and number of workers
     // stay the same for all bands. E_FAIL when the cache does not hold the sums of the band above.
     HRESULT BlurARGB(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
-                     int32_t nInStride, int32_t nOutStride, int32_t nRadius, int32_t nReserved = 0,
-                     SubSumCache* pCache = nullptr, CacheMode eMode = CacheMode::WholeImage);
+                     int32_t nInStride, int32_t nOutStride, int32_t nRadius, SubSumCache* pCache = nullptr,
+                     CacheMode eMode = CacheMode::WholeImage);
 };
 
 }  // namespace pixora

@@ -36,10 +36,6 @@ const Operation<uint16_t> kLuminance{1, false, [](auto in, auto out, int32_t r) 
                                          return s_blur.BlurLuminance(in.first, out.first, in.width, in.height,
                                                                      in.stride, r);
                                      }};
-const Operation<uint16_t> kLuminanceSSE4{1, false, [](auto in, auto out, int32_t r) {
-                                             return s_blur.BlurLuminanceSSE4(in.first, out.first, in.width,
-                                                                             in.height, in.stride, r);
-                                         }};
 const Operation<uint8_t> kAlpha{1, false, [](auto in, auto out, int32_t r) {
                                     return s_blur.BlurAlpha(in.first, out.first, in.width, in.height,
                                                             in.stride, r);
@@ -104,7 +100,6 @@ TEST(BoxBlur, EqualsBruteForceInEveryWay) {
         ExpectExact(kColours, width, height, radius);
         ExpectExact(kOpaque, width, height, radius);
         ExpectExact(kLuminance, width, height, radius);
-        ExpectExact(kLuminanceSSE4, width, height, radius);
         ExpectExact(kAlpha, width, height, radius);
     }
 }
@@ -125,7 +120,6 @@ TEST(BoxBlur, WhiteStaysWhiteWhereSumsPass32Bits) {
     EXPECT_TRUE(colours == picture);
     EXPECT_TRUE(Blurred(kOpaque, picture, 140) == picture);
     EXPECT_TRUE(Blurred(kLuminance, plane, 140) == plane);
-    EXPECT_TRUE(Blurred(kLuminanceSSE4, plane, 140) == plane);
     EXPECT_TRUE(Blurred(kAlpha, White<uint8_t>(400, 300, 1), 140) == White<uint8_t>(400, 300, 1));
 }
 
@@ -201,7 +195,7 @@ TEST(BoxBlur, BandsEqualOneCall) {
                                            : last    ? CacheMode::LastBand
                                                      : CacheMode::MiddleBand;
                     EXPECT_EQ(S_OK, s_blur.BlurARGB(in.Row(band * kRows), result.View().Row(band * kRows),
-                                                    101, last ? kRows + 3 : kRows, in.stride, in.stride, r, 0,
+                                                    101, last ? kRows + 3 : kRows, in.stride, in.stride, r,
                                                     &cache, mode));
                 }
             }
@@ -210,8 +204,8 @@ TEST(BoxBlur, BandsEqualOneCall) {
     }
     SubSumCache empty;
     auto result = source;
-    EXPECT_EQ(E_FAIL, s_blur.BlurARGB(in.Row(9), result.View().first, 101, 9, in.stride, in.stride, r, 0,
-                                      &empty, CacheMode::MiddleBand));
+    EXPECT_EQ(E_FAIL, s_blur.BlurARGB(in.Row(9), result.View().first, 101, 9, in.stride, in.stride, r, &empty,
+                                      CacheMode::MiddleBand));
     EXPECT_TRUE(result == source);
 }
 
@@ -239,7 +233,6 @@ TEST(BoxBlur, CopiesAtRadius0AndRefusesWithoutWriting) {
     ExpectChecks(kOpaque);
     ExpectChecks(kColours);
     ExpectChecks(kLuminance);
-    ExpectChecks(kLuminanceSSE4);
     ExpectChecks(kAlpha);
     EXPECT_EQ(E_NOTIMPL, s_blur.SetParam(nullptr));
 }

@@ -118,27 +118,22 @@ HRESULT CGaussianBlurStrategy::SetParam(const GaussianBlurParam* pParam) {
 }
 
 HRESULT CGaussianBlurStrategy::BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
-                                             int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
+                                             int32_t nHeight, int32_t nStride, int32_t nRadius) {
     return Blur(pInput, pOutput, nWidth, nHeight, nStride, nRadius, m_dSigma, Arithmetic::Integer);
 }
 
-HRESULT CGaussianBlurStrategy::BlurLuminanceSSE4(const uint16_t*, uint16_t*, int32_t, int32_t, int32_t,
-                                                 int32_t, int32_t) {
-    return S_OK;
-}
-
 HRESULT CGaussianBlurStrategy::BlurARGB(const uint16_t* pInput, int32_t* pOutput, int32_t nWidth,
-                                        int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
+                                        int32_t nHeight, int32_t nStride, int32_t nRadius) {
     return Blur(pInput, pOutput, nWidth, nHeight, nStride, nRadius, m_dSigma, Arithmetic::Integer);
 }
 
 HRESULT CGaussianBlurIppStrategy::BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
-                                                int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
+                                                int32_t nHeight, int32_t nStride, int32_t nRadius) {
     return Blur(pInput, pOutput, nWidth, nHeight, nStride, nRadius, m_dSigma, Arithmetic::Float);
 }
 
 HRESULT CGaussianBlurIppStrategy::BlurARGB(const uint16_t* pInput, int32_t* pOutput, int32_t nWidth,
-                                           int32_t nHeight, int32_t nStride, int32_t nRadius, int32_t) {
+                                           int32_t nHeight, int32_t nStride, int32_t nRadius) {
     return Blur(pInput, pOutput, nWidth, nHeight, nStride, nRadius, m_dSigma, Arithmetic::Float);
 }
 

@@ -12,13 +12,10 @@ namespace pixora {
 class CGaussianBlurStrategy : public CBlurStrategy {
 public:
     HRESULT BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
-                          int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
-    // Does nothing and answers S_OK.
-    HRESULT BlurLuminanceSSE4(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
-                              int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+                          int32_t nStride, int32_t nRadius) override;
     HRESULT SetParam(const GaussianBlurParam* pParam) override;
     virtual HRESULT BlurARGB(const uint16_t* pInput, int32_t* pOutput, int32_t nWidth, int32_t nHeight,
-                             int32_t nStride, int32_t nRadius, int32_t nReserved = 0);
+                             int32_t nStride, int32_t nRadius);
 
 protected:
     double m_dSigma = 0.0;
@@ -29,9 +26,9 @@ protected:
 class CGaussianBlurIppStrategy final : public CGaussianBlurStrategy {
 public:
     HRESULT BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
-                          int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+                          int32_t nStride, int32_t nRadius) override;
     HRESULT BlurARGB(const uint16_t* pInput, int32_t* pOutput, int32_t nWidth, int32_t nHeight,
-                     int32_t nStride, int32_t nRadius, int32_t nReserved = 0) override;
+                     int32_t nStride, int32_t nRadius) override;
 };
 
 }  // namespace pixora

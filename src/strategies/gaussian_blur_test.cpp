@@ -187,15 +187,13 @@ TEST(GaussianBlur, RefusesWithoutWritingAndCopiesWithoutDeviation) {
     ExpectChecks<CGaussianBlurStrategy, int32_t>();
 }
 
-TEST(GaussianBlur, ParametersAndSilentOperations) {
+TEST(GaussianBlur, Parameters) {
     auto blur = Made<CGaussianBlurIppStrategy>(2);
     GaussianBlurParam param{2, 9.0f};
     EXPECT_EQ(E_FAIL, blur.SetParam(&param));
     EXPECT_EQ(E_POINTER, blur.SetParam(nullptr));
     GuardedPlane<uint16_t> source(9, 9, 1), result(9, 9, 1);
     source.At(4, 4) = 60000;
-    EXPECT_EQ(S_OK, blur.BlurLuminanceSSE4(source.View().first, result.View().first, 9, 9, 14, 2));
-    EXPECT_EQ(0, result.At(4, 4));
     EXPECT_EQ(S_OK, Blur(blur, std::as_const(source).View(), result.View(), 2));
     EXPECT_EQ(42570, result.At(4, 4)) << "the deviation must stay";
     param = {1, 0.0f, 1.0f};

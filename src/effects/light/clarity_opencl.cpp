@@ -81,7 +81,7 @@ class CSetClarityOCL final : public CSetClarity {
             const MVRECT band{0, bands.Top(i), width, bands.Top(i + 1)};
             const OclPlane<uint16_t>& blur = blurs[i % 2];
             CHECK_HR(CFastBlurStrategy().BlurARGB(original.Row(band.top), blur.first, width, band.Height(),
-                                                  4 * width, 4 * width, nRadius, 0, &sums, bands.Mode(i)));
+                                                  4 * width, 4 * width, nRadius, &sums, bands.Mode(i)));
             CHECK_HR(worker.Wait());
             CHECK_HR(worker.Start([&call, &blur, band] { return ProcessClarity(call, band, blur); }));
         }
