@@ -63,8 +63,8 @@ struct MaskColor {
 // ---- Colour ----
 
 struct WhiteBalanceValues {
-    int32_t nWhitePointTemperature = 5000;  // as shot, kelvin
-    int32_t nWhitePointTint = 0;
+    int32_t nWhitePointTemperature = 5000;  // as shot, 1667..50000 kelvin; any other fails the render
+    int32_t nWhitePointTint = 0;            // as shot
     int32_t nTemperature = 0;  // wanted, 2000..50000 kelvin; a higher one makes the picture warmer
     int32_t nTint = 0;         // wanted, -300..300; a higher one makes the picture more magenta
 };
@@ -176,7 +176,7 @@ struct ColorSplashSetting {
     float fTolerance = 0.0f;
     int32_t nDropperColor[4] = {0, 0, 0, 65535};    // red, green, blue; the fourth is kept for the host
     ColorSpace eDropperColorSpace = ROMMRGB_SPACE;  // SRGB_SPACE (0..255) or ROMMRGB_SPACE (0..65535)
-    uint8_t bEnable = 0;
+    uint8_t bEnable = 0;                            // 0 switches the task off
     MaskRef mask;
     float fHueShift = 0.0f;  // turns the kept colours, -1..1 half turns
     uint8_t byReserved[16] = {};
@@ -185,7 +185,7 @@ struct ColorSplashSetting {
 // ---- Tone and light ----
 
 struct ToneSetting {
-    double dExposure = 0.0;  // EV
+    double dExposure = 0.0;  // -5..5 EV; one beyond does not switch the task off
     int32_t nRecovery = 0;   // -100..100, as all that follow
     int32_t nFillLight = 0;
     int32_t nWhitePoint = 0;
@@ -235,8 +235,8 @@ struct DodgeBurnSetting {
 };
 
 struct LevelPivots {
-    int32_t nInput[5] = {};   // 0..255
-    int32_t nOutput[5] = {};  // 0..255
+    int32_t nInput[5] = {};   // 0..255, rising; all below the first becomes black
+    int32_t nOutput[5] = {};  // 0..255; a level outside this range, in or out, fails the render
 };
 
 struct LevelSetting {
@@ -291,7 +291,7 @@ struct CameraCorrectSetting {
     int32_t nSatDivisions = 0;
     int32_t nValDivisions = 0;
     double dExposure = 0.0;  // EV, added to the exposure of the tone task
-    int32_t nBlacks = 0;     // -100..100
+    int32_t nBlacks = 0;     // -100..100; like the contrast, it counts only with a table
     int32_t nReserved0 = 0;
     int32_t nContrast = 0;  // -100..100
     int32_t nReserved1 = 0;

@@ -36,11 +36,10 @@ struct XY {
 };
 
 // A line of equal colour temperature: where it meets the locus of glowing bodies, and its slope; then where
-// it meets u = 0 and the line before it, and how far that crossing lies from the locus.
+// it meets the line before it, and how far that crossing lies from the locus.
 struct TEMPERATUREDATA {
     UV locus;
     double slope;
-    double intercept = 0;
     UV crossing{DBL_MIN, DBL_MIN};
     double crossingDistance = DBL_MIN;
 
@@ -75,10 +74,8 @@ const std::array<TEMPERATUREDATA, kLines> kIsotherms = [] {
     const auto interceptOf = [](const TEMPERATUREDATA& line) {
         return line.locus.v - line.slope * line.locus.u;
     };
-    for (int i = 0; i < kLines; ++i) {
+    for (int i = 1; i < kLines; ++i) {
         TEMPERATUREDATA& line = lines[i];
-        line.intercept = rounded(interceptOf(line));
-        if (i == 0) continue;
         const TEMPERATUREDATA& last = lines[i - 1];
         const double u = (interceptOf(line) - interceptOf(last)) / (last.slope - line.slope);
         const UV crossing{u, interceptOf(line) + line.slope * u};

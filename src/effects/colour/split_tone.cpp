@@ -122,7 +122,6 @@ HRESULT CSplitToneEffect::GenerateEffectData(const CSplitToneEffectSetting& sett
     DbgLog("[CSplitTone] GenerateEffectData start");
     if (setting.IsNoEffect()) return E_INVALIDARG;
     CBasicAdjuster spline(CUBICSPLINE_STRATEGY);
-    CHECK_ALLOC(spline.Table().data());
     CHECK_HR(data.Generate(spline, [&](int32_t nChannel, CBasicAdjuster& adjuster) {
         return DrawChannel(setting, nChannel, adjuster);
     }));

@@ -35,7 +35,6 @@ HRESULT PackGrid(const CCameraCorrectTable& setting, platform::Pages& grid) {
 }
 
 HRESULT PrepareAdjuster(CBasicAdjuster& adjuster) {
-    CHECK_ALLOC(adjuster.Table().data());
     CHECK_HR(adjuster.SetBoundary(kHsvFull));
     return adjuster.SetCurveStrategy(C1SPLINE_STRATEGY);
 }
