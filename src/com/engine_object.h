@@ -308,6 +308,11 @@ private:
     template <class Take>
     HRESULT m_fnAnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take take);
 
+    // Answers detect(image, record) while nothing renders, and records its time if it has a name.
+    template <class Detect>
+    HRESULT m_fnDetect(const HostCall& call, const char* szName, int32_t lImageID, int32_t lBufferID,
+                       TrTaskInfo* pTaskInfo, Detect detect);
+
     CEffectHandler m_EffectHandler;  // must outlive the images
     const std::unique_ptr<CSelectionHandler> m_SelectionHandler;
 

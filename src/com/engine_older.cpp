@@ -5,25 +5,14 @@
 #include "com/engine_object.h"
 #include "com/host_checks.h"
 #include "effects/colour/white_balance.h"
-#include "effects/tone/histogram.h"
 #include "effects/tone/tone_curve.h"
 #include "pixel/buffer_control.h"
+#include "retouch/image_analyzer.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 
 namespace pixora {
 namespace {
-
-bool IsBoundary(int32_t nChannelBoundary) {
-    return IsWithin(nChannelBoundary, 1, 65535);
-}
-
-HRESULT CheckPicture(const BufferData* pBufferData) {
-    CHECK_PTR(pBufferData);
-    if (!pBufferData->pBuffer) return E_FAIL;
-    CHECK_HR(CheckRecord(*pBufferData));
-    return PixelLayoutOf(pBufferData->ePixelFormat).nChannel == 4 ? S_OK : E_FAIL;
-}
 
 // Only two of the records hold something that is refused.
 template <class Record>
@@ -178,13 +167,12 @@ HRESULT CPixora::GetHistogram(const BufferData* pInput, const CropRegion* pRegio
     return HostCall(__func__).RunToEnd([&]() -> HRESULT {
         CHECK_PTR(pRegion);
         CHECK_PTR(pHistogramDist);
-        CHECK_HR(CheckPicture(pInput));
-        if (!IsBoundary(pInput->nChannelBoundary)) return E_INVALIDARG;
+        CHECK_HR(CheckSamples(pInput));
         OwnedPixelBuffer pixelBufferIn;
         CHECK_HR(CBufferControl::m_fnPreProcessInputBuffer(*pInput, pixelBufferIn));
         CHistogramSetting histogramSetting;
         histogramSetting.ReadRecord({pHistogramDist, *pRegion});
-        return CHistogram().GetHistogram(pixelBufferIn, histogramSetting);
+        return CImageAnalyzer().m_HistogramAnalyzer.GetHistogram(pixelBufferIn, histogramSetting);
     });
 }
 

@@ -1,6 +1,7 @@
 #include "pipeline/all_tasks.h"
 
 #include "bridges/velmor_control.h"
+#include "effects/colour/auto_white_balance.h"
 #include "effects/colour/black_white.h"
 #include "effects/colour/colour_replace.h"
 #include "effects/colour/colour_splash.h"
@@ -13,11 +14,14 @@
 #include "effects/detail/grain.h"
 #include "effects/detail/noise.h"
 #include "effects/detail/sharpness.h"
+#include "effects/light/auto_saturation.h"
 #include "effects/light/clarity.h"
 #include "effects/light/light.h"
 #include "effects/light/saturation.h"
+#include "effects/tone/auto_tone.h"
 #include "effects/tone/camera_correction.h"
 #include "effects/tone/exposure.h"
+#include "effects/tone/histogram.h"
 #include "effects/tone/levels.h"
 #include "effects/tone/tone.h"
 #include "effects/tone/tone_curve.h"
@@ -30,6 +34,7 @@
 #include "masks/show_mask.h"
 #include "pipeline/cache_buffer_task.h"
 #include "retouch/patches.h"
+#include "retouch/red_eye_detection.h"
 #include "tasks/output_task.h"
 
 namespace pixora {
@@ -73,6 +78,13 @@ const TaskTable& AllTasks() {
         SpotTasks(),
         TintTasks(),
         ToneCurveTasks(),
+        ClarityTasks(),
+        AutoToneTasks(),
+        AutoWhiteBalanceTasks(),
+        AutoSaturationTasks(),
+        HistogramTasks(),
+        RedEyeTasks(),
+        RedEyeDetectionTasks(),
         ToneTasks(),
         ToneTwins(),
         VelmorTasks(),
@@ -80,6 +92,46 @@ const TaskTable& AllTasks() {
         WhiteBalanceTasks(),
         WhiteBalanceTwins(),
         // clang-format on
+        kOutputTasks,
+        kCacheTasks,
+        BrushTasks(),
+        ShowMaskTasks(),
+        ExposureTasks(),
+        ToneTasks(),
+        SharpnessTasks(),
+        NoiseTasks(),
+        VelmorTasks(),
+        LevelTasks(),
+        ToneCurveTasks(),
+        CropRotateTasks(),
+        LensCorrectTasks(),
+        VignetteTasks(),
+        PostVignetteTasks(),
+        GrainTasks(),
+        HslTasks(),
+        BlackWhiteTasks(),
+        SplitToneTasks(),
+        HueShiftTasks(),
+        ColourReplaceTasks(),
+        CameraCorrectionTasks(),
+        HslMaskTasks(),
+        TintTasks(),
+        ColourSplashTasks(),
+        WhiteBalanceTasks(),
+        kOutputTasks,         kCacheTasks,
+        BrushTasks(),         ShowMaskTasks(),
+        ExposureTasks(),      ToneTasks(),
+        SharpnessTasks(),     NoiseTasks(),
+        VelmorTasks(),        LevelTasks(),
+        ToneCurveTasks(),     CropRotateTasks(),
+        LensCorrectTasks(),   VignetteTasks(),
+        PostVignetteTasks(),  GrainTasks(),
+        HslTasks(),           BlackWhiteTasks(),
+        SplitToneTasks(),     HueShiftTasks(),
+        ColourReplaceTasks(), CameraCorrectionTasks(),
+        HslMaskTasks(),       TintTasks(),
+        ColourSplashTasks(),  WhiteBalanceTasks(),
+        SaturationTasks(),
     });
     return table;
 }

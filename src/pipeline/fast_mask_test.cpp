@@ -32,7 +32,7 @@ TEST(FastMask, NewDabsRenderOnlyTheirBox) {
     EXPECT_THAT(rendered(30), ElementsAre(whole));
     EXPECT_THAT(rendered(60), ElementsAre(MVRECT{50, 30, 71, 51}));
     EXPECT_THAT(rendered(500), ElementsAre());
-    tasks.push_back(std::make_shared<CNoSettingTask>(TASK_DETECT_RED_EYE));
+    tasks.push_back(std::make_shared<CNoSettingTask>(TASK_DROPPER_TEMPERATURE));
     EXPECT_THAT(rendered(60), ElementsAre(whole));
     tasks.back() = std::make_shared<CNoSettingTask>(TASK_HSL_TAT_MAP);
     EXPECT_THAT(rendered(2), ElementsAre(MVRECT{0, 30, 13, 51}));

@@ -135,7 +135,8 @@ HRESULT CImageCacheManager::GetCachePixel(std::array<uint16_t, 3>& RGB, int32_t 
     const ImageCache* pImageCache = Find(eType);
     CHECK_PTR(pImageCache);
     for (const Block& block : *pImageCache) {
-        if (!block.bValid || !Contains(block.rectBlock, {x, y, x + 1, y + 1})) continue;
+        const MVRECT& own = block.rectBlock;
+        if (!block.bValid || x < own.left || x >= own.right || y < own.top || y >= own.bottom) continue;
         const uint16_t* pixel = block.picture.At(x - block.rectPicture.left, y - block.rectPicture.top);
         RGB = {pixel[2], pixel[1], pixel[0]};
         return S_OK;

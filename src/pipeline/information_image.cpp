@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pixel/image_stretch.h"
+#include "pixel/reduced_size.h"
 #include "runtime/guarded.h"
 #include "tasks/task_manager.h"
 
@@ -19,9 +20,9 @@ SourceInfo SourceWithoutPixels(const ImageProperty& property) {
 
 BufferData ReducedLayout(const HostRows& picture) {
     BufferData small{{}, picture};
-    small.nWidth = std::min(std::max(picture.nWidth / 4, 1024), picture.nWidth);
-    small.nHeight =
-        static_cast<int32_t>(std::max<int64_t>(1, int64_t{picture.nHeight} * small.nWidth / picture.nWidth));
+    const MVRECT size = ReducedRect(picture.nWidth, picture.nHeight);
+    small.nWidth = size.Width();
+    small.nHeight = size.Height();
     small.nStride = small.nWidth * PixelLayoutOf(picture.ePixelFormat).BytesPerPixel();
     small.rectROI = {};
     return small;

@@ -9,8 +9,8 @@
 
 namespace pixora {
 
-// A reduced copy of a picture: a quarter of its width, but no less than 1024 pixels and never more than there
-// are. The first tells its size and format, the second makes it, in the working space.
+// A copy of a picture at its ReducedRect. The first tells its size and format, the second makes it, in the
+// working space.
 BufferData ReducedLayout(const HostRows& picture);
 HRESULT MakeReducedPicture(const HostRows& picture, WorkingPicture& reduced);
 

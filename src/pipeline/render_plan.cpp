@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "runtime/rect.h"
 #include "runtime/saturate.h"
 #include "runtime/task_names.h"
 #include "runtime/thread_pool_holder.h"
@@ -54,10 +55,35 @@ bool IsTurned(const ROI& region) {
     return std::fmod(region.angle, 360.0f) != 0;
 }
 
+// Histograms count what the crop leaves, or the part of it that the host asks for.
+HRESULT CropHistograms(const ROI& region, const MVRECT& rendered, TaskList& tasks) {
+    CropRegion cut = static_cast<const CBaseCropSetting&>(**FindTask(tasks, TASK_CROP_ROTATE));
+    if (!IsWhole(region))
+        cut = {cut.fAngle, region.x - rendered.left, region.y - rendered.top, region.width, region.height};
+    const CropRegion result{0, 0, 0, cut.nWidth, cut.nHeight};
+    if (!IsTurned(RegionOf(cut))) {  // rounding may have put it further outside than a histogram reaches
+        const MVRECT reach{0, 0, rendered.Width() + 1, rendered.Height() + 1};
+        const MVRECT part = Intersection(reach, Moved({0, 0, cut.nWidth, cut.nHeight}, cut.nLeft, cut.nTop));
+        cut = {0, part.left, part.top, part.Width(), part.Height()};
+    }
+    for (auto& entry : tasks) {
+        if (!IsHistogram(entry->eTaskID)) continue;
+        entry = entry->DeepCopy();
+        auto* histogram = dynamic_cast<CBaseCropSetting*>(entry.get());
+        CHECK_PTR(histogram);
+        static_cast<CropRegion&>(*histogram) = entry->eTaskID == TASK_HISTOGRAM ? result : cut;
+    }
+    return S_OK;
+}
+
 }  // namespace
 
 bool IsOneShot(const CBaseTaskInfo& task) {
-    return Is(task, Kind::Query) || Is(task, Kind::Detection);
+    return Is(task, Kind::Query) || IsDetection(task);
+}
+
+bool IsDetection(const CBaseTaskInfo& task) {
+    return Is(task, Kind::Detection);
 }
 
 HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const {
@@ -70,6 +96,7 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
 
     // A turned crop also reads the pixels around its corners.
     if (bCrop && IsTurned(roi)) plan.rectSource = Grow(plan.rectSource, 2);
+    if (bCrop) CHECK_HR(CropHistograms(roi, plan.rectSource, tasks));
 
     plan.tasks = std::move(tasks);
     plan.outputProcessor = m_image.factory.GetTaskProcesor(plan.output);
@@ -108,28 +135,16 @@ HRESULT RenderPlanner::m_fnCheckROIValid(const ROI& region) const {
     return E_INVALIDARG;
 }
 
-// Histograms count what the crop leaves, and without a region of its own the render makes just that.
-HRESULT RenderPlanner::m_fnUpdateInfo(ROI& region, TaskList& tasks) const {
-    std::shared_ptr<CBaseTaskInfo> task;
-    if (FAILED(FindTaskById(TASK_CROP_ROTATE, tasks, task))) return S_OK;
-    const auto* pCropSetting = dynamic_cast<const CBaseCropSetting*>(task.get());
+// Without a region of its own the render makes just what the crop leaves, unless a histogram waits.
+HRESULT RenderPlanner::m_fnUpdateInfo(ROI& region, const TaskList& tasks) const {
+    const auto task = FindTask(tasks, TASK_CROP_ROTATE);
+    if (task == tasks.end()) return S_OK;
+    const auto* pCropSetting = dynamic_cast<const CBaseCropSetting*>(task->get());
     CHECK_PTR(pCropSetting);
-    const CropRegion& crop = *pCropSetting;
-
-    bool bHistogram = false;
-    for (auto& entry : tasks) {
-        if (!IsHistogram(entry->eTaskID)) continue;
-        bHistogram = true;
-        entry = entry->DeepCopy();
-        auto* histogram = dynamic_cast<CBaseCropSetting*>(entry.get());
-        CHECK_PTR(histogram);
-        static_cast<CropRegion&>(*histogram) =
-            entry->eTaskID == TASK_HISTOGRAM ? CropRegion{0, 0, 0, crop.nWidth, crop.nHeight} : crop;
-    }
     if (!IsWhole(region)) return S_OK;
 
-    CHECK_HR(CheckCrop(crop));
-    if (!bHistogram) region = RegionOf(crop);
+    CHECK_HR(CheckCrop(*pCropSetting));
+    if (std::ranges::none_of(tasks, IsHistogram, &CBaseTaskInfo::eTaskID)) region = RegionOf(*pCropSetting);
     return S_OK;
 }
 
@@ -331,7 +346,7 @@ MVRECT RenderPlanner::Grow(const MVRECT& rect, int64_t margin) const {
 
 int32_t RenderPlanner::m_fnComputeBlockCount(const RenderPlan& plan) const {
     const auto needsWhole = [](const auto& task) {
-        return Is(*task, Kind::Detection) || IsHistogram(task->eTaskID) || task->bInfoTask;
+        return IsDetection(*task) || IsHistogram(task->eTaskID) || task->bInfoTask;
     };
     if (!m_image.properties[RUN_BLOCK_PROCESSING] || std::ranges::any_of(plan.tasks, needsWhole)) return 1;
 

@@ -59,6 +59,7 @@ struct RenderPlan {
 
 // Queries and detections answer once and then leave the task list. Outputs are queries.
 bool IsOneShot(const CBaseTaskInfo& task);
+bool IsDetection(const CBaseTaskInfo& task);
 
 // Makes the plan of one render. Only the image caches remember anything of it.
 class RenderPlanner {
@@ -84,7 +85,7 @@ public:
 
 private:
     HRESULT m_fnCheckROIValid(const ROI& region) const;
-    HRESULT m_fnUpdateInfo(ROI& region, TaskList& tasks) const;
+    HRESULT m_fnUpdateInfo(ROI& region, const TaskList& tasks) const;
     void m_fnSplitTaskList(RenderPlan& plan, TaskList& tail) const;
     void m_fnPruneTaskList(PlannedTasks& tasks) const;
     int32_t CropSlack() const;

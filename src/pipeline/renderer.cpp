@@ -247,8 +247,10 @@ HRESULT Renderer::m_fnProcessTail(const Run& run, const RenderedPicture& rendere
         if (plan.finish.empty()) return run.source.render.IsCancelled() ? E_FAIL : rendered.CopyTo(result);
 
         HostRows source = OutputRows(rendered.Output());
-        RenderedPicture unseen;  // for a histogram of a picture that nobody wants
-        if (!result.HasSamples()) {
+        const HostRows output = result;
+        RenderedPicture unseen;  // for a histogram where the host takes no picture, or three samples a pixel
+        const bool bNarrow = plan.histogram.processor && output.HasSamples() && output.Channels() != 4;
+        if (!output.HasSamples() || bNarrow) {
             CHECK_HR(unseen.Create(plan.finish.back().part.rect, source.ePixelFormat, source.eColorSpace));
             result = OutputRows(unseen.Output());
         }
@@ -259,8 +261,12 @@ HRESULT Renderer::m_fnProcessTail(const Run& run, const RenderedPicture& rendere
         }
         if (!plan.histogram.processor) return S_OK;
         OwnedPixelBuffer buffer;
-        CHECK_HR(CBufferControl::m_fnPreProcessInputBuffer(result, buffer, true));
-        return run.runner.RunTask(plan.histogram, run.source, buffer, buffer);
+        const bool bConverted = result.eColorSpace != plan.histogram.processor->GetWorkColorSpace();
+        CHECK_HR(CBufferControl::m_fnPreProcessInputBuffer(result, buffer, bConverted));
+        if (bNarrow) CHECK_HR(WriteHostRows(buffer, output));
+        SourceInfo finished = run.source;
+        finished.rectInput = finished.rectOutput = finished.rectBlock = buffer.Rect();
+        return run.runner.RunTask(plan.histogram, finished, buffer, buffer);
     });
 }
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "pixel/pixel_buffer.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -31,5 +33,34 @@ struct CRedEyeRecoverySetting final : Setting<CRedEyeRecoverySetting, CSimpleEff
                         r.nOutMinor, r.nDarkenLevel, r.dAveLumi, r.nDetectionLevel);
     }
 };
+
+// In radians; 0 for a turn too small to count.
+double EyeAngle(float fDegrees);
+
+// With the weights of sRGB, in whatever space the values are.
+class EyeLuminance {
+public:
+    EyeLuminance();
+    double operator()(double red, double green, double blue) const {
+        return m_dWeights[0] * red + m_dWeights[1] * green + m_dWeights[2] * blue;
+    }
+
+private:
+    double m_dWeights[3];
+};
+
+// Makes a pupil dark grey, lets its colour come back towards the edge, and dims the rim a little.
+class CRedEyeRecover final : public CBaseEffect {
+public:
+    // The buffers, which may be the same, show the picture from (nLeft, nTop) on. E_INVALIDARG for a darken level
+    // out of range and for a core that is negative or larger than the rim.
+    HRESULT RedeyeRecovery(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
+                           const CRedEyeRecoverySetting& eye, int32_t nLeft = 0, int32_t nTop = 0) const;
+
+private:
+    const EyeLuminance m_luminance;
+};
+
+TaskRows RedEyeTasks();
 
 }  // namespace pixora

@@ -11,6 +11,7 @@
 
 #define PIXORA_INL "effects/detail/noise.inl"
 #include "runtime/instruction_sets.inl"
+#include "tasks/detection_task.h"
 
 namespace pixora {
 namespace {
@@ -273,10 +274,21 @@ struct CInternalReleaseDenoise final : WithDenoiser<EffectTask<CBaseEffect, CNoS
     }
 };
 
+// Noise shows only at full size, so it reads the picture itself.
+struct CDetectAutoDenoise final : CDetectTaskProcessor<CBaseEffect, NoiseSetting> {
+    CDetectAutoDenoise() : CDetectTaskProcessor(kFrontTask) {}
+
+    HRESULT Detect(const Call& call, NoiseSetting& answer) const override {
+        return services().buffer.Get<CMvNoiseRemove>().GetAutoDenoise(call.source.source, answer, Row().nVersion,
+                                                                      call.source.render.bVideoMode);
+    }
+};
+
 }  // namespace
 
 TaskRows NoiseTasks() {
     static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CDetectAutoDenoise>(TASK_DETECT_AUTO_DENOISE, EFFECT_VERSION_5),
         MakeTaskRow<CInternalNoiseInfo>(TASK_NOISE_INFO, EFFECT_VERSION_3),
         MakeTaskRow<CSetNoise>(TASK_NOISE, EFFECT_VERSION_3),
         MakeTaskRow<CSetNoiseMask>(TASK_NOISE_MASK, EFFECT_VERSION_3),

@@ -8,6 +8,7 @@
 #include "pixel/srgb_curve.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
+#include "tasks/effect_task.h"
 
 namespace pixora {
 namespace {
@@ -185,6 +186,33 @@ HRESULT CHistogram::GetHistogram(const PixelBuffer& pixelBuffer, const CHistogra
     }
     FindPeaks(dist);
     return S_OK;
+}
+
+// ---- Tasks ----
+
+namespace {
+
+// Counts in the rendered region, which is one block, without the margins that later tasks read.
+struct CGetHistogram final : EffectTask<CHistogram, CHistogramSetting> {
+    CGetHistogram() : EffectTask(kInformationTask) {}
+
+    HRESULT Process(const Call& call) const override {
+        const PixelBuffer region = call.in.Sub(RelativeTo(call.source.rectBlock, call.source.rectInput));
+        return engine().GetHistogram(region, call.setting, call.setting.eTaskID == TASK_TONE_CURVE_HISTOGRAM);
+    }
+};
+
+}  // namespace
+
+TaskRows HistogramTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CGetHistogram>(TASK_HISTOGRAM, EFFECT_VERSION_3),
+        MakeTaskRow<CGetHistogram>(TASK_LEVEL_HISTOGRAM, EFFECT_VERSION_3),
+        MakeTaskRow<CGetHistogram>(TASK_LEVEL_RGB_HISTOGRAM, EFFECT_VERSION_3),
+        MakeTaskRow<CGetHistogram>(TASK_TONE_CURVE_HISTOGRAM, EFFECT_VERSION_3),
+        MakeTaskRow<CGetHistogram>(TASK_TONE_CURVE_RGB_HISTOGRAM, EFFECT_VERSION_3),
+    };
+    return kRows;
 }
 
 }  // namespace pixora

@@ -7,6 +7,7 @@
 #include "pixora/results.h"
 #include "tasks/effect.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -51,5 +52,7 @@ public:
     HRESULT GetHistogram(const PixelBuffer& pixelBuffer, const CHistogramSetting& setting,
                          bool bMerge = false) const;
 };
+
+TaskRows HistogramTasks();
 
 }  // namespace pixora

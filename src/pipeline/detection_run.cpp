@@ -1,0 +1,120 @@
+#include "pipeline/detection_run.h"
+
+#include <algorithm>
+#include <span>
+
+#include "effects/tone/exposure.h"
+#include "pipeline/image.h"
+#include "pipeline/information_image.h"
+#include "pipeline/render_plan.h"
+#include "tasks/detection_task.h"
+
+namespace pixora {
+namespace {
+
+// No detection sees noise removal, the optics, grain or the crop, or moves the state of a film.
+constexpr TaskID kAlwaysExcluded[] = {
+    TASK_NOISE, TASK_NOISE_INFO, TASK_RELEASE_DENOISE, TASK_BLUR_INFO, TASK_VIGNETTE, TASK_VIGNETTE_MASK,
+    TASK_SHARPNESS, TASK_SHARPNESS_INFO, TASK_LENS_CORRECT, TASK_LENS_CORRECT_INFO, TASK_GRAIN, TASK_CROP_ROTATE,
+    TASK_VELMOR_NEW_SEGMENT, TASK_VELMOR_PROPERTY, TASK_VELMOR_DENOISE, TASK_VELMOR_HDR,
+};
+
+// The reduced picture has neither the places nor the masks of the buffer.
+constexpr TaskID kLocalTools[] = {
+    TASK_GENERATE_SPOT, TASK_APPLY_SPOT, TASK_GENERATE_OBJECT, TASK_APPLY_OBJECT,
+    TASK_GENERATE_WARP, TASK_APPLY_WARP, TASK_RED_EYE_RECOVERY,
+};
+
+bool IsAmong(const CBaseTaskInfo& task, std::span<const TaskID> ids) {
+    return std::ranges::count(ids, task.eTaskID) > 0;
+}
+
+// Exposure stays, without its masks.
+void DropLocalTasks(TaskList& tasks) {
+    std::erase_if(tasks, [](const auto& task) {
+        return IsAmong(*task, kLocalTools) ||
+               (task->eCategory == CATEGORY_MASK_ARRAY && task->eTaskID != TASK_EXPOSURE_MASK);
+    });
+    for (auto& task : tasks) {
+        if (task->eTaskID != TASK_EXPOSURE_MASK) continue;
+        const auto exposure = std::static_pointer_cast<CExposureSetting>(task->DeepCopy());
+        exposure->vecMaskSetting.clear();
+        exposure->vecMaskType.clear();
+        exposure->vecMaskID.clear();
+        task = exposure;
+    }
+}
+
+// The user's own exposure is what automatic tone proposes: with it, a second click would undo the first.
+void KeepOnlyTheCamerasExposure(TaskList& tasks, int32_t nVersion) {
+    std::shared_ptr<CBaseTaskInfo> task;
+    if (FAILED(FindTaskById(TASK_EXPOSURE_MASK, tasks, task, true))) return;
+    const auto exposure = std::make_shared<CExposureSetting>();
+    exposure->eEffectVersion = nVersion;
+    exposure->dCameraCorrectExposure = static_cast<const CExposureSetting&>(*task).dCameraCorrectExposure;
+    tasks.push_back(exposure);
+}
+
+// Renders those of the edits that stand in front of the detection, and then that.
+template <class Answer>
+HRESULT Run(Renderer& renderer, RenderRequest edits, TaskID id, int32_t nVersion, Answer fresh, Answer& answer) {
+    if (!renderer.Factory().Table().Find(id, nVersion)) return E_INVALIDARG;
+    RenderRequest request{edits.region, std::move(edits.tasks), std::move(edits.infoTasks), edits.pSource};
+    TaskList& tasks = request.tasks;
+    std::erase_if(tasks, [](const auto& task) { return IsOneShot(*task) || IsAmong(*task, kAlwaysExcluded); });
+    tasks.push_back(std::make_shared<CDetectionSetting<Answer>>(id, nVersion, fresh));
+    SortTasks(tasks);
+    tasks.erase(std::next(FindTask(tasks, id)), tasks.end());
+    CHECK_HR(renderer.Render(request));
+    answer = fresh;
+    return S_OK;
+}
+
+template <class Answer>
+HRESULT RunReduced(CImage& image, TaskID id, int32_t nVersion, const Answer& fresh, Answer& answer) {
+    return image.WithRenderer([&](Renderer& renderer, RenderRequest edits) -> HRESULT {
+        SourceInfo source = renderer.Source();
+        if (!source.source.HasSamples()) return E_INVALIDARG;
+        WorkingPicture reduced;
+        CHECK_HR(MakeReducedPicture(source.source, reduced));
+        source.source = reduced.rows;
+        edits.pSource = &source;
+        DropLocalTasks(edits.tasks);
+        if (id == TASK_DETECT_AUTO_TONE) KeepOnlyTheCamerasExposure(edits.tasks, nVersion);
+        return Run(renderer, std::move(edits), id, nVersion, fresh, answer);
+    });
+}
+
+}  // namespace
+
+HRESULT DetectAutoTone(CImage& image, TrTaskInfo& info) {
+    return RunReduced(image, TASK_DETECT_AUTO_TONE, info.eEffectVersion, {}, info.toneSetting);
+}
+
+HRESULT DetectColorTemperature(CImage& image, TrTaskInfo& info) {
+    WhiteBalanceSetting asShot;
+    asShot.nWhitePointTemperature = info.whiteBalanceSetting.nWhitePointTemperature;
+    asShot.nWhitePointTint = info.whiteBalanceSetting.nWhitePointTint;
+    return RunReduced(image, TASK_DETECT_AUTO_WHITE_BALANCE, info.eEffectVersion, asShot, info.whiteBalanceSetting);
+}
+
+HRESULT DetectAutoSaturation(CImage& image, TrTaskInfo& info) {
+    return RunReduced(image, TASK_DETECT_AUTO_SATURATION, info.eEffectVersion, {}, info.saturationSetting);
+}
+
+HRESULT DetectAutoDenoise(CImage& image, TrTaskInfo& info) {
+    return image.WithRenderer([&](Renderer& renderer, const RenderRequest&) {
+        return Run(renderer, {}, TASK_DETECT_AUTO_DENOISE, info.eEffectVersion, {}, info.noiseSetting);
+    });
+}
+
+HRESULT DetectRedeye(CImage& image, TrTaskInfo& info) {
+    const CropRegion& search = info.redEyeDetectionSetting;
+    if (search.nWidth < 1 || search.nHeight < 1) return E_INVALIDARG;  // four zeros would be the whole picture
+    return image.WithRenderer([&](Renderer& renderer, RenderRequest edits) {
+        edits.region = {search.nLeft, search.nTop, search.nWidth, search.nHeight, search.fAngle};
+        return Run(renderer, std::move(edits), TASK_DETECT_RED_EYE, EFFECT_VERSION_3, {}, info.redEyeRecoverySetting);
+    });
+}
+
+}  // namespace pixora
