@@ -105,6 +105,7 @@ void ReadEdit(const std::string& argument, Edits& edits) {
     const size_t equals = argument.find('=');
     const std::string name = argument.substr(0, equals);
     const std::string value = equals == std::string::npos ? "" : argument.substr(equals + 1);
+    if (argument == "auto") return void(edits.automatic = true);
     if (name == "crop") return ReadCrop(value, edits.values.cropRotateSetting);
     if (name == kDevice.name) return void(edits.device = ReadNumber(kDevice, value));
 
@@ -112,8 +113,12 @@ void ReadEdit(const std::string& argument, Edits& edits) {
         if (name == slider.name) {
             const double number = ReadNumber(slider, value);
             if (slider.task != TASK_NONE) edits.tasks.insert(slider.task);
-            if (slider.set) return slider.set(edits.values, number);
-            if (number == 0) edits.tasks.erase(slider.task);
+            if (slider.set) {
+                slider.set(edits.values, number);
+                edits.sliders.emplace_back(slider.set, number);
+            } else if (number == 0) {
+                edits.tasks.erase(slider.task);
+            }
             return;
         }
     }
@@ -141,6 +146,15 @@ Edits ReadEdits(std::span<char*> arguments) {
     edits.values.whiteBalanceSetting.nTemperature = 5000;
     for (const char* argument : arguments) ReadEdit(argument, edits);
     return edits;
+}
+
+void Adopt(const TrTaskInfo& found, Edits& edits) {
+    edits.values.noiseSetting = found.noiseSetting;
+    edits.values.whiteBalanceSetting = found.whiteBalanceSetting;
+    edits.values.toneSetting = found.toneSetting;
+    edits.values.saturationSetting = found.saturationSetting;
+    edits.tasks.insert({TASK_NOISE, TASK_WHITE_BALANCE, TASK_TONE, TASK_SATURATION});
+    for (const auto& [set, value] : edits.sliders) set(edits.values, value);
 }
 
 // Users turn a crop about its centre, the engine about its top left pixel.

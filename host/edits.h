@@ -5,6 +5,8 @@
 #include <set>
 #include <span>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "pixora/task_info.h"
 
@@ -12,6 +14,8 @@ struct Edits {
     pixora::TrTaskInfo values;       // of all tasks: each reads only its own part
     std::set<pixora::TaskID> tasks;  // to push, beside the crop
     std::optional<uint32_t> device;  // of OpenCL
+    bool automatic = false;          // the engine proposes the values
+    std::vector<std::pair<void (*)(pixora::TrTaskInfo&, double), double>> sliders;  // that the user has named
 };
 
 // One line for each name, with the values that it takes.
@@ -19,6 +23,9 @@ std::string ListEdits();
 
 // Throws std::exception with one line for the user.
 Edits ReadEdits(std::span<char*> arguments);
+
+// Takes the answers of Detect_AutoSettings for all sliders that the user has not named.
+void Adopt(const pixora::TrTaskInfo& found, Edits& edits);
 
 // Makes of the crop that the user wrote the one that the engine takes; a width of 0 stays for no crop at all.
 // Throws when it reaches beyond the photo.

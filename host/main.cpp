@@ -13,7 +13,21 @@ namespace {
 using namespace pixora;
 using namespace pixora::host;
 
-Picture Render(const Picture& pixels, const Edits& edits, int bits) {
+TrTaskInfo Propose(Editor& editor) {
+    TrTaskInfo found;
+    editor.Call(&IPixora2::Detect_AutoSettings, &found);
+    editor.Clear();  // of what the detection has pushed
+    const ToneSetting& tone = found.toneSetting;
+    std::printf(
+        "auto: temperature=%d tint=%d exposure=%.2f shadows=%d highlights=%d whites=%d blacks=%d contrast=%d "
+        "saturation=%d denoise=%d denoise_colour=%d\n",
+        found.whiteBalanceSetting.nTemperature, found.whiteBalanceSetting.nTint, tone.dExposure, tone.nFillLight,
+        -tone.nRecovery, tone.nWhitePoint, tone.nBlackPoint, tone.nContrast, found.saturationSetting.nSaturation,
+        found.noiseSetting.nLAmount, found.noiseSetting.nCAmount);
+    return found;
+}
+
+Picture Render(const Picture& pixels, Edits edits, int bits) {
     constexpr int32_t kPhoto = 1, kWholePhoto = 1;  // names of our choice for the photo and a buffer of it
     const Reference<IPixora2> engine = CreateEngine(LoadModule());
     if (edits.device) std::printf("OpenCL device: %s\n", UseDevice(*engine, *edits.device).c_str());
@@ -21,6 +35,7 @@ Picture Render(const Picture& pixels, const Edits& edits, int bits) {
 
     // A photo program has a second editor with a small copy, and shows that while the user moves a slider.
     Editor editor(photo, kWholePhoto, pixels);
+    if (edits.automatic) Adopt(Propose(editor), edits);
     editor.task = edits.values;
     if (edits.tasks.contains(TASK_GRAIN))
         editor.task.grainSetting.mask = editor.Send(MASK_TYPE_BRUSH, BrushMaskInfo{});
@@ -33,7 +48,7 @@ Picture Render(const Picture& pixels, const Edits& edits, int bits) {
 }  // namespace
 
 int main(int argc, char** argv) try {
-    constexpr char kUsage[] = "usage: render PHOTO OUT [name=value ...]";
+    constexpr char kUsage[] = "usage: render PHOTO OUT [auto] [name=value ...]";
     if (argc > 1 && argv[argc - 1] == std::string("--help")) {
         std::printf("%s\n\nPHOTO and OUT are JPEG or PNG. The names and their values:\n%s", kUsage,
                     ListEdits().c_str());

@@ -178,6 +178,21 @@ TEST_F(RenderTest, EveryNameDoesWhatItSays) {
     }
 }
 
+TEST_F(RenderTest, NamedSlidersGoOverTheAutomaticOnes) {
+    Picture source = MakePicture(64, 64, 8);
+    for (size_t i = 0; i < source.pixels.size(); ++i) source.pixels[i] = i % 4 == 3 ? 255 : i / 256 + i % 4 * 8;
+    WritePicture(Path("dark.png"), source);
+    const auto middle = [&](const std::string& edits) {
+        EXPECT_EQ(Render("dark.png out.png " + edits), 0) << m_errors;
+        Picture result = ReadPicture(Path("out.png"));
+        return std::pair<int, int>(result.Row(32)[1], result.Row(32)[2] - result.Row(32)[0]);
+    };
+    const auto [green, cast] = middle("auto");
+    EXPECT_GT(green, 60);
+    EXPECT_LT(middle("exposure=0 auto").first, green - 10);
+    EXPECT_GT(middle("auto temperature=5000").second, cast + 5);
+}
+
 TEST_F(RenderTest, PicturesKeepTheirDepthAndAlpha) {
     Picture source = MakePicture(45, 31, 8);
     WritePicture(Path("8.png"), source);

@@ -35,7 +35,14 @@ void NoiseMask(Editor& e) {
     e.Push(TASK_NOISE_MASK);
 }
 
+void AutoDenoise(Editor& e) {
+    e.Call(&IPixora2::Detect_AutoDenoise, &e.task);
+    e.Answer("grain, blotches", e.task.noiseSetting.nLAmount, e.task.noiseSetting.nCAmount);
+    e.Push(TASK_NOISE);
+}
+
 const Examples kExamples{
+    {"auto_denoise", AutoDenoise, kNoisyPortrait, EFFECT_VERSION_5},
     {.name = "noise", .tool = Noise, .sample = kNoisyPortrait, .looks = {3}},
     {.name = "noise_mask", .tool = NoiseMask, .sample = kNoisyPortrait, .looks = {3}},
 };

@@ -41,7 +41,8 @@
 // Records are read during the call and never kept. Pixels belong to the host: those of a picture and its
 // buffers stay in place and unchanged until ReleaseImage and UnregisterImageRatio.
 //
-// Methods may be called from any thread. While a buffer renders, only Image_CancelRunAllTask is meant for it.
+// Methods may be called from any thread. While a buffer renders, only Image_CancelRunAllTask is meant for it;
+// queries and detections wait.
 #pragma once
 
 #include <cstdint>
@@ -63,7 +64,8 @@ public:
     virtual HRESULT AdjustWhiteBalance(const BufferData* pInput, const BufferData* pOutput,
                                        const WhiteBalanceSetting* pSetting) = 0;
 
-    // Looks for a pupil in the region and answers it in pRecovery. E_FAIL for a grey or 3-channel picture.
+    // Looks for a pupil in the region and answers it in pRecovery; its thresholds are made for 8 bits. E_FAIL for
+    // a region outside and for a grey or 3-channel picture.
     virtual HRESULT RedEyeDetection(const BufferData* pInput, const CropRegion* pRegion,
                                     RedEyeRecoverySetting* pRecovery) = 0;
 
@@ -120,7 +122,8 @@ public:
     virtual HRESULT BlackWhiteEffect(const BufferData* pInput, const BufferData* pOutput,
                                      const BWSetting* pSetting) = 0;
 
-    // Paints pixels that are too bright or too dark. E_INVALIDARG for limits or colours out of range.
+    // Copies the picture and paints the pixels of its region that are too bright or too dark; with PROPERTY_IN_PLACE_EFFECT
+    // in a 16-bit input too. E_INVALIDARG for limits or colours out of range and for an output of another size.
     virtual HRESULT OvUdExpsrImage(const BufferData* pInput, const BufferData* pOutput,
                                    const OvUdExpsrSetting* pSetting) = 0;
 
@@ -201,29 +204,40 @@ public:
     virtual HRESULT ReleaseImage(int32_t lImageID) = 0;                             // with all its buffers
     virtual HRESULT ReleaseAllImage() = 0;
 
-    // ---- Detections: the answer stands in the named record of *pTaskInfo, ready to be pushed ----
+    // ---- Detections: the answer stands in the named record of *pTaskInfo ----
+    //
+    // They see the edits that come before their own, work in the eEffectVersion of the record, and change
+    // neither the task list nor a cancel. After a failure the record is as it was.
+    //
+    // Places of detections, queries and histograms are pixels of the buffer, while a push takes those of the
+    // picture: on a preview the host scales a found pupil or spot before it pushes it.
 
-    virtual HRESULT Detect_Redeye(
-        int32_t lImageID, int32_t lBufferID,
-        TrTaskInfo* pTaskInfo) = 0;  // redEyeDetectionSetting in, redEyeRecoverySetting
-    virtual HRESULT Detect_CloneHeal(int32_t lImageID, int32_t lBufferID,
-                                     TrTaskInfo* pTaskInfo) = 0;  // spotSetting in and out: finds the source
-    virtual HRESULT Detect_AutoTone(int32_t lImageID, int32_t lBufferID,
-                                    TrTaskInfo* pTaskInfo) = 0;  // toneSetting
-    virtual HRESULT Detect_AutoWB(int32_t lImageID, int32_t lBufferID,
-                                  TrTaskInfo* pTaskInfo) = 0;  // whiteBalanceSetting
-    virtual HRESULT Detect_AutoDenoise(int32_t lImageID, int32_t lBufferID,
-                                       TrTaskInfo* pTaskInfo) = 0;  // noiseSetting
+    // Searches the upright box around redEyeDetectionSetting and fills redEyeRecoverySetting. It always finds
+    // something: see nDetectionLevel. E_INVALIDARG for a rectangle that is empty or reaches outside.
+    virtual HRESULT Detect_Redeye(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
+
+    // Finds the source of spotSetting in the unedited picture, within an upright crop. E_FAIL for a spot without
+    // a size, E_INVALIDARG for one far outside.
+    virtual HRESULT Detect_CloneHeal(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
+
+    // toneSetting, with a brightness of 0.
+    virtual HRESULT Detect_AutoTone(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
+
+    // whiteBalanceSetting, whose white point the host sets before.
+    virtual HRESULT Detect_AutoWB(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
+
+    // noiseSetting. E_INVALIDARG below version 5.
+    virtual HRESULT Detect_AutoDenoise(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
     // ---- Queries ----
 
-    // White balance that makes the pixel neutral: temperature and tint of whiteBalanceSetting, whose white
-    // point the host sets before.
+    // White balance that makes the unedited pixel neutral: temperature and tint of whiteBalanceSetting, whose white
+    // point the host sets before. E_INVALIDARG outside the picture.
     virtual HRESULT Query_ColorTemperature(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
                                            TrTaskInfo* pTaskInfo) = 0;
 
     // What the last render recorded for TASK_HSL_TAT_MAP and TASK_TONE_CURVE_TAT_MAP. E_FAIL when it recorded
-    // nothing at this place, E_POINTER when it recorded nothing at all.
+    // nothing at this place.
     virtual HRESULT Query_TATMapInfo(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
                                      PixelInfo* pPixelInfo) = 0;
     virtual HRESULT Query_ToneCurveTATMapInfo(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
@@ -409,10 +423,11 @@ public:
                                          int32_t nOri, const int32_t* nEffectID_New,
                                          const int32_t* nEffectVer_New, int32_t nNew) = 0;
 
-    virtual HRESULT Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID,
-                                          TrTaskInfo* pTaskInfo) = 0;  // saturationSetting
+    // saturationSetting. E_INVALIDARG below version 8.
+    virtual HRESULT Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
-    // Noise, white balance, tone and saturation at once. White balance and tone are pushed on the way.
+    // Noise, white balance, tone and saturation at once, in the latest version and from 5000 K. White balance
+    // and tone are pushed on the way, and stay also after a failure.
     virtual HRESULT Detect_AutoSettings(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
 protected:

@@ -52,6 +52,10 @@ HRESULT CPixora::Detect_Redeye(int32_t lImageID, int32_t lBufferID, TrTaskInfo* 
     return m_fnDetect(HostCall(__func__), "Detect Red eye", lImageID, lBufferID, pTaskInfo, DetectRedeye);
 }
 
+HRESULT CPixora::Detect_CloneHeal(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
+    return m_fnDetect(HostCall(__func__), nullptr, lImageID, lBufferID, pTaskInfo, DetectCloneHeal);
+}
+
 HRESULT CPixora::Detect_AutoTone(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
     return m_fnDetect(HostCall(__func__), "Detect Auto Tone", lImageID, lBufferID, pTaskInfo, DetectAutoTone);
 }
@@ -71,8 +75,7 @@ HRESULT CPixora::Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID, TrTa
 // Tone is chosen for the picture with its white balance, and saturation for that with both.
 HRESULT CPixora::Detect_AutoSettings(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
     const auto detect = [&](CImage& image, TrTaskInfo& answer) -> HRESULT {
-        TrTaskInfo tmpTaskInfo;
-        tmpTaskInfo.whiteBalanceSetting.nWhitePointTemperature = 5000;
+        TrTaskInfo tmpTaskInfo;  // the latest version, from 5000 K
         const auto push = [&](TaskID eTaskID) {
             tmpTaskInfo.eTaskID = eTaskID;
             return Image_PushTask(lImageID, lBufferID, &tmpTaskInfo);

@@ -1,12 +1,15 @@
 #include "pipeline/detection_run.h"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 
 #include "effects/tone/exposure.h"
 #include "pipeline/image.h"
 #include "pipeline/information_image.h"
 #include "pipeline/render_plan.h"
+#include "retouch/spot_source.h"
+#include "runtime/rect.h"
 #include "tasks/detection_task.h"
 
 namespace pixora {
@@ -85,6 +88,15 @@ HRESULT RunReduced(CImage& image, TaskID id, int32_t nVersion, const Answer& fre
     });
 }
 
+// A source that the crop takes away would be of no use. A turned crop has no such simple border.
+MVRECT WithinUprightCrop(const MVRECT& rect, const TaskList& tasks) {
+    const auto task = FindTask(tasks, TASK_CROP_ROTATE);
+    if (task == tasks.end()) return rect;
+    const CropRegion& crop = static_cast<const CBaseCropSetting&>(**task);
+    if (std::fmod(crop.fAngle, 360.0f) != 0) return rect;
+    return PartWithin(rect, crop.nLeft, crop.nTop, int64_t{crop.nLeft} + crop.nWidth, int64_t{crop.nTop} + crop.nHeight);
+}
+
 }  // namespace
 
 HRESULT DetectAutoTone(CImage& image, TrTaskInfo& info) {
@@ -114,6 +126,19 @@ HRESULT DetectRedeye(CImage& image, TrTaskInfo& info) {
     return image.WithRenderer([&](Renderer& renderer, RenderRequest edits) {
         edits.region = {search.nLeft, search.nTop, search.nWidth, search.nHeight, search.fAngle};
         return Run(renderer, std::move(edits), TASK_DETECT_RED_EYE, EFFECT_VERSION_3, {}, info.redEyeRecoverySetting);
+    });
+}
+
+HRESULT DetectCloneHeal(CImage& image, TrTaskInfo& info) {
+    CSpotRemoveSetting spot;
+    spot.ReadRecord(info.spotSetting);
+    if (int64_t{spot.nRadius} + spot.nFeather < 1) return E_FAIL;
+    return image.WithRenderer([&](Renderer& renderer, const RenderRequest& edits) {
+        const HostRows& picture = renderer.Source().source;
+        const MVRECT rect = WithinUprightCrop(SpotSettingToDetectRegion(picture.nWidth, picture.nHeight, spot), edits.tasks);
+        if (rect.IsEmpty()) return E_INVALIDARG;
+        const RenderRequest unedited{.region = {rect.left, rect.top, rect.Width(), rect.Height()}};
+        return Run(renderer, unedited, TASK_DETECT_SPOT, EFFECT_VERSION_3, info.spotSetting, info.spotSetting);
     });
 }
 

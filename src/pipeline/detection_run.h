@@ -19,5 +19,6 @@ HRESULT DetectAutoDenoise(CImage& image, TrTaskInfo& resultTaskInfo);
 
 // E_INVALIDARG for a place that is empty or not in the picture.
 HRESULT DetectRedeye(CImage& image, TrTaskInfo& taskInfo);
+HRESULT DetectCloneHeal(CImage& image, TrTaskInfo& taskInfo);
 
 }  // namespace pixora

@@ -56,4 +56,7 @@ struct CBufferControl {
     static HRESULT m_fnGetPixelRGB(const HostRows& bufferIn, int32_t x, int32_t y, uint16_t* RGB);
 };
 
+// The other way, without a copy: a buffer as a PF_BGRA64 picture, or as PF_GRAY16 if it has one channel.
+BufferData AsHostPicture(const PixelBuffer& buffer);
+
 }  // namespace pixora

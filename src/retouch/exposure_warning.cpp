@@ -77,7 +77,7 @@ HRESULT COverUnderExposure::GetOvUdExpsrImage(const HostRows& source, const Host
     OwnedPixelBuffer copy;
     if (!bInPlace && ShareABlock(source, destination)) {
         CHECK_HR(CBufferControl::m_fnPreProcessInputBuffer(source, copy, true));
-        input = RowsOf(copy);
+        input = AsHostPicture(copy);
     }
     const bool bHighByte = source.nChannelBoundary == 65535 && destination.nChannelBoundary == 255 &&
                            source.ePixelFormat == PF_BGRA64 && destination.ePixelFormat == PF_BGRA32;

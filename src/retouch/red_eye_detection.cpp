@@ -6,6 +6,7 @@
 #include <functional>
 #include <vector>
 
+#include "pixel/buffer_control.h"
 #include "pixel/image_stretch.h"
 #include "pixel/reduced_size.h"
 #include "pixel/rgb_context.h"
@@ -461,7 +462,7 @@ class CDetectRedeye final : public CDetectTaskProcessor<CRedEyeDetect, RedEyeRec
     HRESULT Detect(const Call& call, RedEyeRecoverySetting& eye) const override {
         const PixelBuffer& in = call.in;
         const MVRECT reduced = ReducedRect(in.nWidth, in.nHeight);
-        CHECK_HR(reduced == in.Rect() ? engine().RedEyeDetection(RowsOf(in), {0, 0, 0, in.nWidth, in.nHeight}, eye)
+        CHECK_HR(reduced == in.Rect() ? engine().RedEyeDetection(AsHostPicture(in), {0, 0, 0, in.nWidth, in.nHeight}, eye)
                                       : DetectReduced(in, reduced, eye));
         eye.nCx += call.source.rectInput.left;
         eye.nCy += call.source.rectInput.top;
@@ -473,7 +474,7 @@ class CDetectRedeye final : public CDetectTaskProcessor<CRedEyeDetect, RedEyeRec
         OwnedPixelBuffer small;
         CHECK_HR(CreateScratchBuffer(size.right, size.bottom, 4, small, in.nColorDepth, in.nChannelBoundary));
         CHECK_HR(CImageStretch().StretchImage(in, small, MV_STRETCH_IPP_LINEAR));
-        CHECK_HR(engine().RedEyeDetection(RowsOf(small), {0, 0, 0, size.right, size.bottom}, eye, true));
+        CHECK_HR(engine().RedEyeDetection(AsHostPicture(small), {0, 0, 0, size.right, size.bottom}, eye, true));
         const double ratio = 1.0 * size.right / in.nWidth;
         for (int32_t* pValue : {&eye.nCx, &eye.nCy, &eye.nMajor, &eye.nMinor, &eye.nOutMajor, &eye.nOutMinor})
             *pValue = SaturatingCast<int32_t>(*pValue / ratio);
