@@ -17,7 +17,8 @@ double ExposureWarning(int type, double white) {
 
 const Peer kPeers[] = {
     {"ExposureWarning/8", "cv::transform, cv::compare, setTo", [] { return ExposureWarning(CV_8UC4, 255); }},
-    {"ExposureWarning/16", "cv::transform, cv::compare, setTo", [] { return ExposureWarning(CV_16UC4, 65535); }},
+    {"ExposureWarning/16", "cv::transform, cv::compare, setTo",
+     [] { return ExposureWarning(CV_16UC4, 65535); }},
 };
 
 }  // namespace

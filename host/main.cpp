@@ -21,9 +21,9 @@ TrTaskInfo Propose(Editor& editor) {
     std::printf(
         "auto: temperature=%d tint=%d exposure=%.2f shadows=%d highlights=%d whites=%d blacks=%d contrast=%d "
         "saturation=%d denoise=%d denoise_colour=%d\n",
-        found.whiteBalanceSetting.nTemperature, found.whiteBalanceSetting.nTint, tone.dExposure, tone.nFillLight,
-        -tone.nRecovery, tone.nWhitePoint, tone.nBlackPoint, tone.nContrast, found.saturationSetting.nSaturation,
-        found.noiseSetting.nLAmount, found.noiseSetting.nCAmount);
+        found.whiteBalanceSetting.nTemperature, found.whiteBalanceSetting.nTint, tone.dExposure,
+        tone.nFillLight, -tone.nRecovery, tone.nWhitePoint, tone.nBlackPoint, tone.nContrast,
+        found.saturationSetting.nSaturation, found.noiseSetting.nLAmount, found.noiseSetting.nCAmount);
     return found;
 }
 

@@ -180,7 +180,8 @@ TEST_F(RenderTest, EveryNameDoesWhatItSays) {
 
 TEST_F(RenderTest, NamedSlidersGoOverTheAutomaticOnes) {
     Picture source = MakePicture(64, 64, 8);
-    for (size_t i = 0; i < source.pixels.size(); ++i) source.pixels[i] = i % 4 == 3 ? 255 : i / 256 + i % 4 * 8;
+    for (size_t i = 0; i < source.pixels.size(); ++i)
+        source.pixels[i] = i % 4 == 3 ? 255 : i / 256 + i % 4 * 8;
     WritePicture(Path("dark.png"), source);
     const auto middle = [&](const std::string& edits) {
         EXPECT_EQ(Render("dark.png out.png " + edits), 0) << m_errors;

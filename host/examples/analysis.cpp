@@ -9,13 +9,15 @@ namespace {
 
 // Detections answer in pixels of the buffer, and a push takes those of the photo.
 void ToPhoto(const Editor& e, std::initializer_list<int32_t*> lengths) {
-    for (int32_t* length : lengths) *length = int32_t(std::lround(1.0 * *length * e.Width() / e.Pixels().nWidth));
+    for (int32_t* length : lengths)
+        *length = int32_t(std::lround(1.0 * *length * e.Width() / e.Pixels().nWidth));
 }
 
 void AnswerTone(Editor& e) {
     const ToneSetting& tone = e.task.toneSetting;
     e.Answer("exposure", tone.dExposure);
-    e.Answer("light, whites, blacks, contrast", tone.nFillLight, tone.nWhitePoint, tone.nBlackPoint, tone.nContrast);
+    e.Answer("light, whites, blacks, contrast", tone.nFillLight, tone.nWhitePoint, tone.nBlackPoint,
+             tone.nContrast);
 }
 
 void AnswerLight(Editor& e) {
@@ -70,7 +72,8 @@ constexpr Sample kRedEyedPortrait{"red_eyed_portrait", "portrait.jpg", PaintRedE
 void RedEye(Editor& e) {
     for (const auto [x, y] : kEyes) {
         const int32_t reach = std::max(2, e.BufferX(.018));
-        e.task.redEyeDetectionSetting = {{0, e.BufferX(x) - reach, e.BufferY(y) - reach, 2 * reach, 2 * reach}};
+        e.task.redEyeDetectionSetting = {
+            {0, e.BufferX(x) - reach, e.BufferY(y) - reach, 2 * reach, 2 * reach}};
         e.Call(&IPixora2::Detect_Redeye, &e.task);
         RedEyeRecoverySetting& eye = e.task.redEyeRecoverySetting;
         e.Answer(x < .44 ? "left eye" : "right eye", eye.nCx, eye.nCy, eye.nMajor, eye.nDetectionLevel);
@@ -83,7 +86,11 @@ void RedEye(Editor& e) {
 // The answer is where the host first shows the source of a new spot.
 void SpotSource(Editor& e) {
     SpotSetting& spot = e.task.spotSetting;
-    spot = {.nDstX = e.BufferX(.5), .nDstY = e.BufferY(.5), .nRadius = e.BufferX(.02), .nStyle = 1, .nOpacity = 100};
+    spot = {.nDstX = e.BufferX(.5),
+            .nDstY = e.BufferY(.5),
+            .nRadius = e.BufferX(.02),
+            .nStyle = 1,
+            .nOpacity = 100};
     e.Call(&IPixora2::Detect_CloneHeal, &e.task);
     ToPhoto(e, {&spot.nSrcX, &spot.nSrcY, &spot.nDstX, &spot.nDstY});
     e.Answer("spot, source", spot.nDstX, spot.nDstY, spot.nSrcX, spot.nSrcY);

@@ -42,12 +42,17 @@ bool HasSource(const TrTaskInfo& task) {
 void InMilliseconds(benchmark::internal::Benchmark* benchmark) {
     benchmark->UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond);
 }
-BENCHMARK_CAPTURE(Detect, tone, &IPixora2::Detect_AutoTone, TASK_WHITE_BALANCE, HasTone)->Apply(InMilliseconds);
-BENCHMARK_CAPTURE(Detect, saturation, &IPixora2::Detect_AutoSaturation, TASK_NONE, HasSaturation)->Apply(InMilliseconds);
-BENCHMARK_CAPTURE(Detect, white_balance, &IPixora2::Detect_AutoWB, TASK_NONE, HasLight)->Apply(InMilliseconds);
-BENCHMARK_CAPTURE(Detect, settings, &IPixora2::Detect_AutoSettings, TASK_NONE, HasTone)->Apply(InMilliseconds);
+BENCHMARK_CAPTURE(Detect, tone, &IPixora2::Detect_AutoTone, TASK_WHITE_BALANCE, HasTone)
+    ->Apply(InMilliseconds);
+BENCHMARK_CAPTURE(Detect, saturation, &IPixora2::Detect_AutoSaturation, TASK_NONE, HasSaturation)
+    ->Apply(InMilliseconds);
+BENCHMARK_CAPTURE(Detect, white_balance, &IPixora2::Detect_AutoWB, TASK_NONE, HasLight)
+    ->Apply(InMilliseconds);
+BENCHMARK_CAPTURE(Detect, settings, &IPixora2::Detect_AutoSettings, TASK_NONE, HasTone)
+    ->Apply(InMilliseconds);
 BENCHMARK_CAPTURE(Detect, spot, &IPixora2::Detect_CloneHeal, TASK_NONE, HasSource)->Apply(InMilliseconds);
-BENCHMARK_CAPTURE(Detect, spot_cropped, &IPixora2::Detect_CloneHeal, TASK_CROP_ROTATE, HasSource)->Apply(InMilliseconds);
+BENCHMARK_CAPTURE(Detect, spot_cropped, &IPixora2::Detect_CloneHeal, TASK_CROP_ROTATE, HasSource)
+    ->Apply(InMilliseconds);
 
 }  // namespace
 }  // namespace pixora::host

@@ -33,8 +33,10 @@ auto Near(const Numbers& expected, double bound) {
 }
 
 // In the working space, or 8-bit sRGB.
-HostPicture Painted(int32_t width, int32_t height, const std::function<Rgb(int32_t, int32_t)>& colour, int bits = 16) {
-    HostPicture picture(width, height, bits == 16 ? PF_BGRA64 : PF_BGRA32, bits == 16 ? ROMMRGB_SPACE : SRGB_SPACE);
+HostPicture Painted(int32_t width, int32_t height, const std::function<Rgb(int32_t, int32_t)>& colour,
+                    int bits = 16) {
+    HostPicture picture(width, height, bits == 16 ? PF_BGRA64 : PF_BGRA32,
+                        bits == 16 ? ROMMRGB_SPACE : SRGB_SPACE);
     for (int32_t y = 0; y < height; ++y) {
         uint8_t* const row = picture.Rows().Row(y);
         for (int32_t i = 0; i < 4 * width; ++i) {
@@ -45,7 +47,8 @@ HostPicture Painted(int32_t width, int32_t height, const std::function<Rgb(int32
     return picture;
 }
 HostPicture Flat(Rgb colour, int32_t width = 64, int32_t height = 64, int bits = 16) {
-    return Painted(width, height, [&](int32_t, int32_t) { return colour; }, bits);
+    return Painted(
+        width, height, [&](int32_t, int32_t) { return colour; }, bits);
 }
 HostPicture Ramp(double from, double to, Rgb tint = {1, 1, 1}) {
     return Painted(256, 64, [&](int32_t x, int32_t) {
@@ -59,7 +62,8 @@ HostPicture Random(int32_t width, int32_t height, bool bRowsApart = false) {
 HostPicture Photograph(const char* file) {
     Picture photo = ReadPicture(ProjectFile("samples/") + file);
     HostPicture picture(photo.width, photo.height, PF_BGRA32, SRGB_SPACE);
-    for (int32_t y = 0; y < photo.height; ++y) std::copy_n(photo.Row(y), photo.RowBytes(), picture.Rows().Row(y));
+    for (int32_t y = 0; y < photo.height; ++y)
+        std::copy_n(photo.Row(y), photo.RowBytes(), picture.Rows().Row(y));
     return picture;
 }
 
@@ -117,7 +121,8 @@ struct Lab {
     }
     HostPicture Render(const ROI& region = {}, PixelFormat format = PF_BGRA64) {
         const HostRows rows = picture.Rows();
-        HostPicture output(region.width ? region.width : rows.nWidth, region.width ? region.height : rows.nHeight, format,
+        HostPicture output(region.width ? region.width : rows.nWidth,
+                           region.width ? region.height : rows.nHeight, format,
                            format == PF_BGRA64 ? ROMMRGB_SPACE : SRGB_SPACE);
         Want(output);
         Check(Run(region));
@@ -126,7 +131,8 @@ struct Lab {
     TaskList Tasks() {
         TaskList tasks;
         const auto image = static_cast<CPixora&>(*engine).m_fnFindImage(1)->GetImage(1);
-        for (std::shared_ptr<CBaseTaskInfo> next; image->GetTask(uint32_t(tasks.size()), next) == S_OK;) tasks.push_back(next);
+        for (std::shared_ptr<CBaseTaskInfo> next; image->GetTask(uint32_t(tasks.size()), next) == S_OK;)
+            tasks.push_back(next);
         return tasks;
     }
 
@@ -140,7 +146,8 @@ struct Lab {
 Numbers Tone(const TrTaskInfo& task) {
     const ToneSetting& tone = task.toneSetting;
     EXPECT_EQ(tone.nRecovery, tone.nFillLight);
-    return List(std::round(100 * tone.dExposure), tone.nFillLight, tone.nWhitePoint, tone.nBlackPoint, tone.nContrast);
+    return List(std::round(100 * tone.dExposure), tone.nFillLight, tone.nWhitePoint, tone.nBlackPoint,
+                tone.nContrast);
 }
 Numbers Light(const TrTaskInfo& task) {
     return List(task.whiteBalanceSetting.nTemperature, task.whiteBalanceSetting.nTint);
@@ -157,8 +164,10 @@ TEST(Analysis, ProposesATone) {
         return Rgb{grey, grey, grey};
     });
     const std::pair<HostPicture, Numbers> cases[] = {
-        {Ramp(0, 65535), {-3, 64, 40, 0, 0}}, {Ramp(500, 12000), {83, 29, 75, 50, 0}},
-        {Ramp(0, 2000), {159, 56, 75, 0, 0}}, {framed, {-4, 0, 0, 0, 36}},
+        {Ramp(0, 65535), {-3, 64, 40, 0, 0}},
+        {Ramp(500, 12000), {83, 29, 75, 50, 0}},
+        {Ramp(0, 2000), {159, 56, 75, 0, 0}},
+        {framed, {-4, 0, 0, 0, 36}},
         {Photograph("portrait.jpg"), {67, 37, 35, 0, 0}},
     };
     for (const auto& [picture, expected] : cases) {
@@ -168,11 +177,14 @@ TEST(Analysis, ProposesATone) {
         EXPECT_EQ(0, lab.task.toneSetting.nBrightness);
     }
 
-    const auto twoGreys = [](int32_t x, int32_t) { return x < 32 ? Rgb{12153, 12153, 12153} : Rgb{12373, 12373, 12373}; };
+    const auto twoGreys = [](int32_t x, int32_t) {
+        return x < 32 ? Rgb{12153, 12153, 12153} : Rgb{12373, 12373, 12373};
+    };
     for (const HostPicture& picture : {Flat({}), Flat({65535, 65535, 65535}), Flat({900, 800, 700}, 1, 1),
                                        Flat({900, 800, 700}, 2050, 1), Painted(64, 64, twoGreys)}) {
         EXPECT_THAT(Tone(Lab(picture).Detect(&IPixora2::Detect_AutoTone)),
-                    ElementsAre(DoubleNear(0, 200), DoubleNear(37.5, 37.5), DoubleNear(37.5, 37.5), DoubleNear(25, 25), DoubleNear(0, 50)));
+                    ElementsAre(DoubleNear(0, 200), DoubleNear(37.5, 37.5), DoubleNear(37.5, 37.5),
+                                DoubleNear(25, 25), DoubleNear(0, 50)));
     }
 }
 
@@ -202,7 +214,8 @@ TEST(Analysis, ProposesAWhiteBalanceAndPicksAGrey) {
     picked.task.toneSetting.dExposure = 2;
     picked.task.whiteBalanceSetting.nTemperature = 9000;
     for (const TaskID id : {TASK_TONE, TASK_WHITE_BALANCE}) picked.Push(id);
-    for (const auto& [version, whole, pixel] : {std::tuple(3, List(3909, 0), List(3849, -11)), {4, {3872, -16}, {3861, -8}}}) {
+    for (const auto& [version, whole, pixel] :
+         {std::tuple(3, List(3909, 0), List(3849, -11)), {4, {3872, -16}, {3861, -8}}}) {
         lab.task.eEffectVersion = picked.task.eEffectVersion = version;
         EXPECT_THAT(Light(lab.Detect(&IPixora2::Detect_AutoWB)), Near(whole, 2));
         EXPECT_EQ(S_OK, picked.engine->Query_ColorTemperature(1, 1, 63, 5, &picked.task));
@@ -230,10 +243,12 @@ TEST(Analysis, ProposesSaturationAndNoiseRemoval) {
 
     Lab lab(Random(90, 70));
     NoiseSetting expected;
-    ASSERT_EQ(S_OK, CMvNoiseRemove().GetAutoDenoise(lab.picture.Rows(), expected, EFFECT_VERSION_LATEST, false));
+    ASSERT_EQ(S_OK,
+              CMvNoiseRemove().GetAutoDenoise(lab.picture.Rows(), expected, EFFECT_VERSION_LATEST, false));
     EXPECT_GT(expected.nLAmount, 0);
     lab.task.noiseSetting.nLHostValue1 = 7;
-    EXPECT_EQ(0, std::memcmp(&expected, &lab.Detect(&IPixora2::Detect_AutoDenoise).noiseSetting, sizeof expected));
+    EXPECT_EQ(
+        0, std::memcmp(&expected, &lab.Detect(&IPixora2::Detect_AutoDenoise).noiseSetting, sizeof expected));
 }
 
 TEST(Analysis, ProposesAllAtOnceAndTheSameAgain) {
@@ -296,7 +311,14 @@ TEST(Analysis, FindsTheTipOfAConeInALargeRectangle) {
 }
 
 RedEyeRecoverySetting EyeAt(int32_t x, int32_t y, float fAngle = 0, int32_t nDarkenLevel = 50) {
-    return {.nCx = x, .nCy = y, .nMajor = 10, .nMinor = 6, .fAngle = fAngle, .nOutMajor = 30, .nOutMinor = 18, .nDarkenLevel = nDarkenLevel};
+    return {.nCx = x,
+            .nCy = y,
+            .nMajor = 10,
+            .nMinor = 6,
+            .fAngle = fAngle,
+            .nOutMajor = 30,
+            .nOutMinor = 18,
+            .nDarkenLevel = nDarkenLevel};
 }
 
 TEST(Analysis, GreysAPupil) {
@@ -363,8 +385,9 @@ TEST(Analysis, AnEyeFollowsTheLens) {
 
 // ---- Asking changes nothing ----
 
-constexpr Detection kDetections[] = {&IPixora2::Detect_AutoTone, &IPixora2::Detect_AutoWB, &IPixora2::Detect_AutoDenoise,
-                                     &IPixora2::Detect_AutoSaturation, &IPixora2::Detect_Redeye, &IPixora2::Detect_CloneHeal};
+constexpr Detection kDetections[] = {&IPixora2::Detect_AutoTone,    &IPixora2::Detect_AutoWB,
+                                     &IPixora2::Detect_AutoDenoise, &IPixora2::Detect_AutoSaturation,
+                                     &IPixora2::Detect_Redeye,      &IPixora2::Detect_CloneHeal};
 
 Numbers AskAll(Lab& lab, TaskID claimed = TASK_NONE) {
     TrTaskInfo& task = lab.task = {};
@@ -394,7 +417,8 @@ void EditAll(Lab& lab) {
     task.toneSetting.nFillLight = 30;
     task.redEyeRecoverySetting = EyeAt(70, 50);
     AddMask(task.toneMaskSetting, {MASK_TYPE_BRUSH, 1}, {.dExposure = -1});
-    for (const TaskID id : {TASK_NOISE, TASK_WHITE_BALANCE, TASK_SHARPNESS, TASK_VIGNETTE, TASK_TONE, TASK_EXPOSURE_MASK, TASK_RED_EYE_RECOVERY})
+    for (const TaskID id : {TASK_NOISE, TASK_WHITE_BALANCE, TASK_SHARPNESS, TASK_VIGNETTE, TASK_TONE,
+                            TASK_EXPOSURE_MASK, TASK_RED_EYE_RECOVERY})
         lab.Push(id);
     lab.Crop({0, 10, 8, 100, 80});
 }
@@ -408,7 +432,8 @@ TEST(Analysis, AskingChangesNothing) {
         const ROI crop{10 / scale, 8 / scale, 100 / scale, 80 / scale};
         Lab unasked(picture, float(scale)), chunked(rowsApart, float(scale)), lab(picture, float(scale));
         for (Lab* each : {&unasked, &chunked, &lab}) EditAll(*each);
-        const HostPicture expected = unasked.Render(crop), blank(crop.width, crop.height, PF_BGRA64, ROMMRGB_SPACE);
+        const HostPicture expected = unasked.Render(crop),
+                          blank(crop.width, crop.height, PF_BGRA64, ROMMRGB_SPACE);
 
         const HostPicture output = blank;
         HistogramDist counts;
@@ -447,7 +472,9 @@ TEST(Analysis, APushedDetectionIsPassedOver) {
     Lab lab(Random(40, 30));
     lab.task.redEyeDetectionSetting = {{0, 5, 5, 20, 20}};
     lab.task.spotSetting = {.nDstX = 20, .nDstY = 15, .nRadius = 3};
-    for (const TaskID id : {TASK_DETECT_AUTO_TONE, TASK_DETECT_AUTO_WHITE_BALANCE, TASK_DETECT_RED_EYE, TASK_DETECT_SPOT}) lab.Push(id);
+    for (const TaskID id :
+         {TASK_DETECT_AUTO_TONE, TASK_DETECT_AUTO_WHITE_BALANCE, TASK_DETECT_RED_EYE, TASK_DETECT_SPOT})
+        lab.Push(id);
     EXPECT_TRUE(Same(lab.picture, lab.Render()));
     EXPECT_TRUE(lab.Tasks().empty());
 }
@@ -470,7 +497,8 @@ using Counts = std::vector<std::vector<uint32_t>>;  // red, green, blue, the lar
 
 Counts CountsOf(const HistogramDist& dist) {
     Counts counts;
-    for (const uint32_t* channel : {dist.nRed, dist.nGreen, dist.nBlue, dist.nLuminance}) counts.emplace_back(channel, channel + 256);
+    for (const uint32_t* channel : {dist.nRed, dist.nGreen, dist.nBlue, dist.nLuminance})
+        counts.emplace_back(channel, channel + 256);
     return counts;
 }
 
@@ -491,8 +519,11 @@ Counts PlainCount(const HostPicture& picture, MVRECT rect = {}, bool bMerge = fa
 
 TEST(Analysis, HistogramsCountThePictureAtTheirPlace) {
     // Each histogram stands in front of the edit of its row.
-    constexpr std::pair<TaskID, TaskID> kSteps[] = {{TASK_LEVEL_HISTOGRAM, TASK_LEVEL}, {TASK_LEVEL_RGB_HISTOGRAM, TASK_LEVEL_RGB},
-        {TASK_TONE_CURVE_HISTOGRAM, TASK_TONE_CURVE_RGB}, {TASK_TONE_CURVE_RGB_HISTOGRAM, TASK_SHARPNESS}, {TASK_HISTOGRAM, TASK_NONE}};
+    constexpr std::pair<TaskID, TaskID> kSteps[] = {{TASK_LEVEL_HISTOGRAM, TASK_LEVEL},
+                                                    {TASK_LEVEL_RGB_HISTOGRAM, TASK_LEVEL_RGB},
+                                                    {TASK_TONE_CURVE_HISTOGRAM, TASK_TONE_CURVE_RGB},
+                                                    {TASK_TONE_CURVE_RGB_HISTOGRAM, TASK_SHARPNESS},
+                                                    {TASK_HISTOGRAM, TASK_NONE}};
     const struct {
         CropRegion crop;
         ROI region;
@@ -503,7 +534,8 @@ TEST(Analysis, HistogramsCountThePictureAtTheirPlace) {
                  {{-9, 30, 8, 70, 60}, {30, 8, 40, 30, -9}}};
     for (const auto& [crop, region] : cases) {
         SCOPED_TRACE(::testing::Message() << "crop " << crop.nWidth << ", region " << region.width);
-        const ROI result = region.width ? region : ROI{crop.nLeft, crop.nTop, crop.nWidth, crop.nHeight, crop.fAngle};
+        const ROI result =
+            region.width ? region : ROI{crop.nLeft, crop.nTop, crop.nWidth, crop.nHeight, crop.fAngle};
         const MVRECT counted = crop.nWidth ? MVRECT{} : MVRECT{5, 3, 45, 33};
         Lab lab(Random(128, 96));
         SetProperty(*lab.engine, PROPERTY_ALL_CACHES, 1);
@@ -515,7 +547,8 @@ TEST(Analysis, HistogramsCountThePictureAtTheirPlace) {
         if (crop.nWidth) lab.Crop(crop);
         std::vector<Counts> expected;
         for (const auto& [histogram, edit] : kSteps) {
-            expected.push_back(PlainCount(lab.Render(result), counted, histogram == TASK_TONE_CURVE_HISTOGRAM));
+            expected.push_back(
+                PlainCount(lab.Render(result), counted, histogram == TASK_TONE_CURVE_HISTOGRAM));
             if (edit != TASK_NONE) lab.Push(edit);
         }
         const HostPicture picture = lab.Render(result);
@@ -526,7 +559,8 @@ TEST(Analysis, HistogramsCountThePictureAtTheirPlace) {
             if (bOutput) lab.Want(output);
             ASSERT_EQ(S_OK, lab.Run(region));
             EXPECT_TRUE(!bOutput || Same(picture, output));
-            for (size_t i = 0; i < 5; ++i) EXPECT_EQ(expected[i], CountsOf(dists[i])) << "task " << kSteps[i].first;
+            for (size_t i = 0; i < 5; ++i)
+                EXPECT_EQ(expected[i], CountsOf(dists[i])) << "task " << kSteps[i].first;
             EXPECT_EQ(uint32_t(result.width * result.height), dists[4].nTotal);
         }
     }
@@ -546,7 +580,9 @@ TEST(Analysis, AHistogramBehindACropCountsAnOutputOfThreeSamples) {
 // ---- Pixels ----
 
 TEST(Analysis, MapsAnswerBesideARender) {
-    Lab lab(Painted(64, 64, [](int32_t x, int32_t) { return x < 32 ? Rgb{30000, 25000, 10000} : Rgb{900, 900, 900}; }));
+    Lab lab(Painted(64, 64, [](int32_t x, int32_t) {
+        return x < 32 ? Rgb{30000, 25000, 10000} : Rgb{900, 900, 900};
+    }));
     const auto render = [&] {
         for (const TaskID id : {TASK_HSL_TAT_MAP, TASK_TONE_CURVE_TAT_MAP}) lab.Push(id);
         lab.Render();
@@ -560,7 +596,8 @@ TEST(Analysis, MapsAnswerBesideARender) {
         TrTaskInfo picked;
         EXPECT_EQ(S_OK, lab.engine->Query_TATMapInfo(1, 1, 31, 63, &pixel));
         EXPECT_THAT(pixel.HSV, ElementsAre(4500, 21760, 14942));
-        EXPECT_THAT(List(pixel.hueColor1, pixel.hueColor2, pixel.dWeight1, pixel.dWeight2), Near({1, 2, 0.4, 0.6}, 1e-9));
+        EXPECT_THAT(List(pixel.hueColor1, pixel.hueColor2, pixel.dWeight1, pixel.dWeight2),
+                    Near({1, 2, 0.4, 0.6}, 1e-9));
         EXPECT_EQ(S_OK, lab.engine->Query_ToneCurveTATMapInfo(1, 1, 0, 0, &pixel));
         EXPECT_DOUBLE_EQ(25000 / 65535.0, pixel.dToneWeight[0]);
         EXPECT_EQ(S_OK, lab.engine->Query_TATMapInfo(1, 1, 32, 0, &pixel));
@@ -595,15 +632,17 @@ TEST(Analysis, DescribesAPixel) {
 
 TEST(Analysis, ProposesTheSourceOfASpot) {
     const HostPicture picture = Random(160, 120);
-    const std::pair<CropRegion, MVRECT> cases[] = {
-        {{}, {48, 28, 112, 92}}, {{0, 70, 20, 80, 48}, {70, 28, 112, 68}}, {{-9, 70, 20, 60, 48}, {48, 28, 112, 92}}};
+    const std::pair<CropRegion, MVRECT> cases[] = {{{}, {48, 28, 112, 92}},
+                                                   {{0, 70, 20, 80, 48}, {70, 28, 112, 68}},
+                                                   {{-9, 70, 20, 60, 48}, {48, 28, 112, 92}}};
     for (const auto& [crop, searched] : cases) {
         Lab lab(picture);
         OwnedPixelBuffer pixels;
         Check(CBufferControl::m_fnPreProcessInputBufferROI(picture.Rows(), pixels, searched));
         Check(g_ROMMRGBColorContext.ColorTransform(pixels, SRGB_SPACE));
         CSpotRemoveSetting expected;
-        expected.ReadRecord({.nDstX = 80 - searched.left, .nDstY = 60 - searched.top, .nRadius = 6, .nFeather = 2});
+        expected.ReadRecord(
+            {.nDstX = 80 - searched.left, .nDstY = 60 - searched.top, .nRadius = 6, .nFeather = 2});
         Check(DetectSpot(pixels, expected));
 
         if (crop.nWidth) lab.Crop(crop);
@@ -620,7 +659,8 @@ TEST(Analysis, ProposesTheSourceOfASpot) {
 // ---- The warning ----
 
 // Paints a rectangle of `in` into `out` at (x, y), as slowly as it is told.
-HostPicture Warned(const HostPicture& in, const MVRECT& rect, HostPicture out, int32_t x, int32_t y, const OvUdExpsrSetting& setting) {
+HostPicture Warned(const HostPicture& in, const MVRECT& rect, HostPicture out, int32_t x, int32_t y,
+                   const OvUdExpsrSetting& setting) {
     const bool bWideIn = in.Rows().nColorDepth == 16, bWideOut = out.Rows().nColorDepth == 16;
     for (int32_t v = 0; v < rect.Height(); ++v) {
         const uint8_t* const from = in.Rows().Sub(rect).Row(v);
@@ -631,7 +671,8 @@ HostPicture Warned(const HostPicture& in, const MVRECT& rect, HostPicture out, i
             int32_t value = bWideIn ? reinterpret_cast<const uint16_t*>(from)[i] : from[i];
             if (i % 4 != 3 && luma >= setting.nOverThreshold) value = setting.nOverColor[2 - i % 4];
             if (i % 4 != 3 && luma <= setting.nUnderThreshold) value = setting.nUnderColor[2 - i % 4];
-            bWideOut ? reinterpret_cast<uint16_t*>(to)[i] = uint16_t(value) : to[i] = uint8_t(bWideIn ? value >> 8 : value);
+            bWideOut ? reinterpret_cast<uint16_t*>(to)[i] = uint16_t(value)
+                     : to[i] = uint8_t(bWideIn ? value >> 8 : value);
         }
     }
     return out;
@@ -643,26 +684,35 @@ TEST(Analysis, WarnsAsANaiveLoopDoes) {
     const MVRECT all{0, 0, 37, 21}, part{3, 2, 30, 15}, shifted{7, 5, 34, 18};
     for (const InstructionSet set : testing::AvailableInstructionSets()) {
         testing::UseInstructionSet(set);
-        for (const auto& [from, to] : {std::pair(PF_BGRA32, PF_BGRA32), {PF_BGRA64, PF_BGRA64}, {PF_BGRA64, PF_BGRA32}, {PF_BGRA32, PF_BGRA64}}) {
+        for (const auto& [from, to] : {std::pair(PF_BGRA32, PF_BGRA32),
+                                       {PF_BGRA64, PF_BGRA64},
+                                       {PF_BGRA64, PF_BGRA32},
+                                       {PF_BGRA32, PF_BGRA64}}) {
             const int32_t step = from == PF_BGRA64 ? 257 : 1;
-            const OvUdExpsrSetting setting{170 * step, 80 * step, {250 * step, 2, 3}, {-1, -1}, {4, 5, 240 * step}};
+            const OvUdExpsrSetting setting{
+                170 * step, 80 * step, {250 * step, 2, 3}, {-1, -1}, {4, 5, 240 * step}};
             const HostPicture in(37, 21, from, SRGB_SPACE, false, 1), blank(37, 21, to, SRGB_SPACE);
-            const auto after = [&](auto method, const MVRECT& inRegion, const MVRECT& outRegion, bool bInPlace = false) {
+            const auto after = [&](auto method, const MVRECT& inRegion, const MVRECT& outRegion,
+                                   bool bInPlace = false) {
                 const HostPicture out = bInPlace ? in : blank;
-                const BufferData source = Block(bInPlace ? out : in, inRegion), result = Block(out, outRegion);
+                const BufferData source = Block(bInPlace ? out : in, inRegion),
+                                 result = Block(out, outRegion);
                 EXPECT_EQ(S_OK, (engine.*method)(&source, &result, &setting));
                 return out;
             };
             const HostPicture whole = Warned(in, all, blank, 0, 0, setting);
             const HostPicture copy = Warned(in, all, blank, 0, 0, {INT_MAX, -1});
             EXPECT_TRUE(whole == after(&IPixora2::GetOvUdExpsrImage, {}, all));
-            EXPECT_TRUE(Warned(in, part, blank, 7, 5, setting) == after(&IPixora2::GetOvUdExpsrImage, part, shifted));
-            EXPECT_TRUE(Warned(in, part, in, 7, 5, setting) == after(&IPixora2::GetOvUdExpsrImage, part, shifted, true));
+            EXPECT_TRUE(Warned(in, part, blank, 7, 5, setting) ==
+                        after(&IPixora2::GetOvUdExpsrImage, part, shifted));
+            EXPECT_TRUE(Warned(in, part, in, 7, 5, setting) ==
+                        after(&IPixora2::GetOvUdExpsrImage, part, shifted, true));
             EXPECT_TRUE(Warned(in, part, copy, 3, 2, setting) == after(&IPixora2::OvUdExpsrImage, part, {}));
             const HostPicture inPlace = Warned(in, part, in, 3, 2, setting);
             EXPECT_TRUE(inPlace == after(&IPixora2::OvUdExpsrImage, part, {}, true));
 
-            const HostPicture inApart(37, 21, from, SRGB_SPACE, true, 1), outApart(37, 21, to, SRGB_SPACE, true);
+            const HostPicture inApart(37, 21, from, SRGB_SPACE, true, 1),
+                outApart(37, 21, to, SRGB_SPACE, true);
             const BufferDataChunk source = Chunks(inApart), result = Chunks(outApart);
             EXPECT_EQ(S_OK, engine.GetOvUdExpsrImageChunk(&source, &result, &setting));
             EXPECT_TRUE(whole == outApart);
@@ -682,7 +732,8 @@ TEST(Analysis, WarnsOfEveryGreyAtAThreshold) {
         const HostPicture in = Flat({}, 1, 1, white == 255 ? 8 : 16), out = in;
         const BufferData source = Block(in), result = Block(out);
         const auto warned = [&](int32_t grey, int32_t over, int32_t under) {
-            white == 255 ? void(std::fill_n(source.pBuffer, 3, grey)) : void(std::fill_n(reinterpret_cast<uint16_t*>(source.pBuffer), 3, grey));
+            white == 255 ? void(std::fill_n(source.pBuffer, 3, grey))
+                         : void(std::fill_n(reinterpret_cast<uint16_t*>(source.pBuffer), 3, grey));
             const OvUdExpsrSetting setting{over, under, {1, 2, 3}, {}, {4, 5, 6}};
             Check(lab.engine->GetOvUdExpsrImage(&source, &result, &setting));
             return ColourAt(out, 0, 0);
@@ -741,8 +792,11 @@ TEST(Analysis, ComparesEffectVersions) {
         {{1, 2}, {3, 6}, {2, 1}, {7, 3}, 2, 2, S_FALSE},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(c.expected, lab.engine->CompareEffectVersion(c.ids, c.versions, c.count, c.newIds, c.newVersions, c.newCount)) << &c - cases;
-        EXPECT_EQ(S_FALSE, lab.engine->CompareEffectVersion(c.ids, c.versions, c.count, c.newIds, nullptr, c.newCount));
+        EXPECT_EQ(c.expected, lab.engine->CompareEffectVersion(c.ids, c.versions, c.count, c.newIds,
+                                                               c.newVersions, c.newCount))
+            << &c - cases;
+        EXPECT_EQ(S_FALSE, lab.engine->CompareEffectVersion(c.ids, c.versions, c.count, c.newIds, nullptr,
+                                                            c.newCount));
     }
 }
 
@@ -752,7 +806,8 @@ TEST(Analysis, RefusesBadInputAndWritesNothing) {
     Lab lab(Random(40, 30));
     IPixora2& e = *lab.engine;
     const HostPicture blank(40, 30, PF_BGRA64, ROMMRGB_SPACE), output = blank;
-    const auto detect = [&](Detection method, const std::function<void(TrTaskInfo&)>& change, int32_t image = 1, int32_t buffer = 1) {
+    const auto detect = [&](Detection method, const std::function<void(TrTaskInfo&)>& change,
+                            int32_t image = 1, int32_t buffer = 1) {
         change(lab.task = {});
         std::vector<uint8_t> before(sizeof lab.task);
         std::memcpy(before.data(), &lab.task, before.size());
@@ -760,8 +815,12 @@ TEST(Analysis, RefusesBadInputAndWritesNothing) {
         EXPECT_EQ(0, std::memcmp(before.data(), &lab.task, before.size()));
         return hr;
     };
-    const auto search = [&](CropRegion box) { return detect(&IPixora2::Detect_Redeye, [&](auto& t) { t.redEyeDetectionSetting = {box}; }); };
-    const auto source = [&](SpotSetting spot) { return detect(&IPixora2::Detect_CloneHeal, [&](auto& t) { t.spotSetting = spot; }); };
+    const auto search = [&](CropRegion box) {
+        return detect(&IPixora2::Detect_Redeye, [&](auto& t) { t.redEyeDetectionSetting = {box}; });
+    };
+    const auto source = [&](SpotSetting spot) {
+        return detect(&IPixora2::Detect_CloneHeal, [&](auto& t) { t.spotSetting = spot; });
+    };
     const auto render = [&](TaskID id, const std::function<void(TrTaskInfo&)>& change) {
         Check(e.Image_ClearTask(1, 1));
         change(lab.task = {});
@@ -774,9 +833,11 @@ TEST(Analysis, RefusesBadInputAndWritesNothing) {
     const BufferData small = with(out, [](auto& b) { b.nHeight = 29; });
     const BufferData three = with(in, [](auto& b) { b.ePixelFormat = PF_BGR48; });
     const BufferData grey = with(in, [](auto& b) { b.ePixelFormat = PF_GRAY8; });
-    const BufferData unbounded = with(in, [](auto& b) { b.eColorSpace = SRGB64_SPACE, b.nChannelBoundary = 65536; });
+    const BufferData unbounded =
+        with(in, [](auto& b) { b.eColorSpace = SRGB64_SPACE, b.nChannelBoundary = 65536; });
     const OvUdExpsrSetting warning{60000, 9}, glaring{60000, 9, {0, 65536, 0}};
-    const CropRegion box{0, 5, 5, 20, 20}, empty{0, 5, 5, 0, 20}, beyond{0, 21, 5, 20, 20}, far{0, INT_MAX, 5, INT_MAX, 20}, noAngle{NAN, 5, 5, 20, 20};
+    const CropRegion box{0, 5, 5, 20, 20}, empty{0, 5, 5, 0, 20}, beyond{0, 21, 5, 20, 20},
+        far{0, INT_MAX, 5, INT_MAX, 20}, noAngle{NAN, 5, 5, 20, 20};
     RedEyeRecoverySetting eye{.nCx = -7};
     PixelInfo pixel{.RGB = {7}, .ROMMRGB = {7}};
     HistogramDist counts, limited{.nUpperLimit = 256};
@@ -784,8 +845,10 @@ TEST(Analysis, RefusesBadInputAndWritesNothing) {
 
     for (const Detection method : kDetections) {
         EXPECT_EQ(E_POINTER, (e.*method)(1, 1, nullptr));
-        EXPECT_EQ(E_INVALIDARG, detect(method, [](auto&) {}, 2, 1));
-        EXPECT_EQ(E_INVALIDARG, detect(method, [](auto&) {}, 1, 2));
+        EXPECT_EQ(E_INVALIDARG, detect(
+                                    method, [](auto&) {}, 2, 1));
+        EXPECT_EQ(E_INVALIDARG, detect(
+                                    method, [](auto&) {}, 1, 2));
     }
     const std::pair<HRESULT, HRESULT> cases[] = {
         {E_POINTER, e.Detect_AutoSettings(1, 1, nullptr)},
@@ -797,7 +860,8 @@ TEST(Analysis, RefusesBadInputAndWritesNothing) {
         {E_POINTER, e.RedEyeDetection(&in, &box, nullptr)},
         {E_POINTER, e.OvUdExpsrImage(&in, &out, nullptr)},
         {E_POINTER, e.GetOvUdExpsrImageChunk(nullptr, nullptr, &warning)},
-        {E_INVALIDARG, detect(&IPixora2::Detect_AutoSettings, [](auto&) {}, 1, 2)},
+        {E_INVALIDARG, detect(
+                           &IPixora2::Detect_AutoSettings, [](auto&) {}, 1, 2)},
         {E_INVALIDARG, e.Query_ToneCurveTATMapInfo(2, 1, 0, 0, &pixel)},
         {E_INVALIDARG, detect(&IPixora2::Detect_AutoDenoise, [](auto& t) { t.eEffectVersion = 4; })},
         {E_INVALIDARG, detect(&IPixora2::Detect_AutoSaturation, [](auto& t) { t.eEffectVersion = 7; })},
@@ -809,9 +873,14 @@ TEST(Analysis, RefusesBadInputAndWritesNothing) {
         {E_INVALIDARG, e.RedEyeDetection(&in, &noAngle, &eye)},
         {E_INVALIDARG, source({.nDstX = INT_MIN, .nDstY = 9, .nRadius = 3})},
         {E_INVALIDARG, e.Query_ColorTemperature(1, 1, 40, 0, &picked)},
-        {E_INVALIDARG, render(TASK_RED_EYE_RECOVERY, [](auto& t) { t.redEyeRecoverySetting = EyeAt(9, 9, 0, 101); })},
-        {E_INVALIDARG, render(TASK_RED_EYE_RECOVERY, [](auto& t) { t.redEyeRecoverySetting = {.nMinor = 1}; })},
-        {E_INVALIDARG, render(TASK_HISTOGRAM, [&](auto& t) { t.histogramSetting = {&limited, box}; })},
+        {E_INVALIDARG,
+         render(TASK_RED_EYE_RECOVERY, [](auto& t) { t.redEyeRecoverySetting = EyeAt(9, 9, 0, 101); })},
+        {E_INVALIDARG,
+         render(TASK_RED_EYE_RECOVERY, [](auto& t) { t.redEyeRecoverySetting = {.nMinor = 1}; })},
+        {E_INVALIDARG, render(TASK_HISTOGRAM,
+                              [&](auto& t) {
+                                  t.histogramSetting = {&limited, box};
+                              })},
         {E_INVALIDARG, e.GetOvUdExpsrImage(&in, &out, &glaring)},
         {E_INVALIDARG, e.GetOvUdExpsrImage(&in, &small, &warning)},
         {E_INVALIDARG, e.OvUdExpsrImage(&in, &small, &warning)},
@@ -821,7 +890,10 @@ TEST(Analysis, RefusesBadInputAndWritesNothing) {
         {E_INVALIDARG, e.RedEyeDetection(&unbounded, &box, &eye)},
         {E_FAIL, e.RedEyeDetection(&in, &beyond, &eye)},
         {E_FAIL, e.RedEyeDetection(&in, &far, &eye)},
-        {E_FAIL, render(TASK_LEVEL_HISTOGRAM, [&](auto& t) { t.histogramSetting = {&counts, {0, 22, 5, 20, 20}}; })},
+        {E_FAIL, render(TASK_LEVEL_HISTOGRAM,
+                        [&](auto& t) {
+                            t.histogramSetting = {&counts, {0, 22, 5, 20, 20}};
+                        })},
         {E_FAIL, source({.nDstX = 9, .nDstY = 9})},
         {E_FAIL, e.RedEyeDetection(&grey, &box, &eye)},
         {E_FAIL, e.GetOvUdExpsrImage(&three, &out, &warning)},
@@ -832,7 +904,8 @@ TEST(Analysis, RefusesBadInputAndWritesNothing) {
     };
     for (const auto& c : cases) EXPECT_EQ(c.first, c.second) << "case " << &c - cases;
     EXPECT_TRUE(output == blank);
-    EXPECT_EQ(List(-7, 7, 7, 0), List(eye.nCx, pixel.RGB[0], pixel.ROMMRGB[0], picked.whiteBalanceSetting.nTemperature));
+    EXPECT_EQ(List(-7, 7, 7, 0),
+              List(eye.nCx, pixel.RGB[0], pixel.ROMMRGB[0], picked.whiteBalanceSetting.nTemperature));
 }
 
 }  // namespace

@@ -64,8 +64,8 @@ public:
     virtual HRESULT AdjustWhiteBalance(const BufferData* pInput, const BufferData* pOutput,
                                        const WhiteBalanceSetting* pSetting) = 0;
 
-    // Looks for a pupil in the region and answers it in pRecovery; its thresholds are made for 8 bits. E_FAIL for
-    // a region outside and for a grey or 3-channel picture.
+    // Looks for a pupil in the region and answers it in pRecovery; its thresholds are made for 8 bits. E_FAIL
+    // for a region outside and for a grey or 3-channel picture.
     virtual HRESULT RedEyeDetection(const BufferData* pInput, const CropRegion* pRegion,
                                     RedEyeRecoverySetting* pRecovery) = 0;
 
@@ -122,8 +122,9 @@ public:
     virtual HRESULT BlackWhiteEffect(const BufferData* pInput, const BufferData* pOutput,
                                      const BWSetting* pSetting) = 0;
 
-    // Copies the picture and paints the pixels of its region that are too bright or too dark; with PROPERTY_IN_PLACE_EFFECT
-    // in a 16-bit input too. E_INVALIDARG for limits or colours out of range and for an output of another size.
+    // Copies the picture and paints the pixels of its region that are too bright or too dark; with
+    // PROPERTY_IN_PLACE_EFFECT in a 16-bit input too. E_INVALIDARG for limits or colours out of range and for
+    // an output of another size.
     virtual HRESULT OvUdExpsrImage(const BufferData* pInput, const BufferData* pOutput,
                                    const OvUdExpsrSetting* pSetting) = 0;
 
@@ -216,8 +217,8 @@ public:
     // something: see nDetectionLevel. E_INVALIDARG for a rectangle that is empty or reaches outside.
     virtual HRESULT Detect_Redeye(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
-    // Finds the source of spotSetting in the unedited picture, within an upright crop. E_FAIL for a spot without
-    // a size, E_INVALIDARG for one far outside.
+    // Finds the source of spotSetting in the unedited picture, within an upright crop. E_FAIL for a spot
+    // without a size, E_INVALIDARG for one far outside.
     virtual HRESULT Detect_CloneHeal(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
     // toneSetting, with a brightness of 0.
@@ -231,8 +232,8 @@ public:
 
     // ---- Queries ----
 
-    // White balance that makes the unedited pixel neutral: temperature and tint of whiteBalanceSetting, whose white
-    // point the host sets before. E_INVALIDARG outside the picture.
+    // White balance that makes the unedited pixel neutral: temperature and tint of whiteBalanceSetting, whose
+    // white point the host sets before. E_INVALIDARG outside the picture.
     virtual HRESULT Query_ColorTemperature(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
                                            TrTaskInfo* pTaskInfo) = 0;
 

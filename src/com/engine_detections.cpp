@@ -61,15 +61,18 @@ HRESULT CPixora::Detect_AutoTone(int32_t lImageID, int32_t lBufferID, TrTaskInfo
 }
 
 HRESULT CPixora::Detect_AutoWB(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), "Detect Auto WB", lImageID, lBufferID, pTaskInfo, DetectColorTemperature);
+    return m_fnDetect(HostCall(__func__), "Detect Auto WB", lImageID, lBufferID, pTaskInfo,
+                      DetectColorTemperature);
 }
 
 HRESULT CPixora::Detect_AutoDenoise(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), "Detect Auto Denoise", lImageID, lBufferID, pTaskInfo, DetectAutoDenoise);
+    return m_fnDetect(HostCall(__func__), "Detect Auto Denoise", lImageID, lBufferID, pTaskInfo,
+                      DetectAutoDenoise);
 }
 
 HRESULT CPixora::Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), "Detect Auto Saturation", lImageID, lBufferID, pTaskInfo, DetectAutoSaturation);
+    return m_fnDetect(HostCall(__func__), "Detect Auto Saturation", lImageID, lBufferID, pTaskInfo,
+                      DetectAutoSaturation);
 }
 
 // Tone is chosen for the picture with its white balance, and saturation for that with both.
@@ -119,7 +122,8 @@ HRESULT CPixora::OvUdExpsrImage(const BufferData* pInput, const BufferData* pOut
         std::unique_lock lock(m_csState);
         const bool bPaintsInput = m_bInPlaceEffect && input.ePixelFormat == PF_BGRA64;
         lock.unlock();
-        return bPaintsInput && input.pBuffer != output.pBuffer ? PaintWarning(input, input, rect, *pSetting) : S_OK;
+        return bPaintsInput && input.pBuffer != output.pBuffer ? PaintWarning(input, input, rect, *pSetting)
+                                                               : S_OK;
     });
 }
 

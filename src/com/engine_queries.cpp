@@ -18,7 +18,8 @@ namespace {
 HRESULT EncodeInWorkingSpace(const BufferLayout& buffer, PixelInfo& info) {
     const int32_t white = buffer.nChannelBoundary;
     if (buffer.eColorSpace == SRGB_SPACE || buffer.eColorSpace == SRGB64_SPACE)
-        return g_ROMMRGBColorContext.SRGBToProPhotoRGBDouble(info.RGB, info.ROMMRGB, white, 65535, true, true);
+        return g_ROMMRGBColorContext.SRGBToProPhotoRGBDouble(info.RGB, info.ROMMRGB, white, 65535, true,
+                                                             true);
     for (int32_t c = 0; c < 3; ++c) {
         const double encoded = std::pow(1.0 * info.RGB[c] / white, 0.5555555555555556);
         info.ROMMRGB[c] = SaturatingCast<uint16_t>(encoded * white + 0.5);
@@ -40,7 +41,9 @@ HRESULT DescribePixel(const Buffer* pInput, int32_t x, int32_t y, PixelInfo* pPi
     if (info.bCalcROMMRGB || pInput->nChannelBoundary > 255) {
         RGB16ToHSV(red, green, blue, hue, saturation, value);
     } else {
-        const auto byte = [](uint16_t sample) { return static_cast<uint8_t>(std::min<uint16_t>(sample, 255)); };
+        const auto byte = [](uint16_t sample) {
+            return static_cast<uint8_t>(std::min<uint16_t>(sample, 255));
+        };
         RGB8ToHSV(byte(red), byte(green), byte(blue), hue, saturation, value);
     }
     return S_OK;
@@ -49,12 +52,12 @@ HRESULT DescribePixel(const Buffer* pInput, int32_t x, int32_t y, PixelInfo* pPi
 }  // namespace
 
 // The pointer asks many times a second, so these leave no entry in the log.
-#define PIXEL_QUERY(method, Record, query)                                                              \
+#define PIXEL_QUERY(method, Record, query)                                                                \
     HRESULT CPixora::method(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y, Record* pRecord) { \
-        CHECK_PTR(pRecord);                                                                             \
-        const HostCall call(__func__);                                                                  \
-        const auto ask = [&](CImage* pImage) { return LOG_HR(query(*pImage, x, y, *pRecord)); };       \
-        return Guarded([&] { return m_fnWithBuffer(call, lImageID, lBufferID, ask); });                 \
+        CHECK_PTR(pRecord);                                                                               \
+        const HostCall call(__func__);                                                                    \
+        const auto ask = [&](CImage* pImage) { return LOG_HR(query(*pImage, x, y, *pRecord)); };          \
+        return Guarded([&] { return m_fnWithBuffer(call, lImageID, lBufferID, ask); });                   \
     }
 
 PIXEL_QUERY(Query_ColorTemperature, TrTaskInfo, QueryColorTemperature)
@@ -65,7 +68,8 @@ HRESULT CPixora::GetPixelInfo(const BufferData* pInput, int32_t x, int32_t y, Pi
     return Guarded([&] { return DescribePixel(pInput, x, y, pPixelInfo); });
 }
 
-HRESULT CPixora::GetPixelInfoChunk(const BufferDataChunk* pInput, int32_t x, int32_t y, PixelInfo* pPixelInfo) {
+HRESULT CPixora::GetPixelInfoChunk(const BufferDataChunk* pInput, int32_t x, int32_t y,
+                                   PixelInfo* pPixelInfo) {
     return Guarded([&] {
         BindServices(ServiceOwner());
         return DescribePixel(pInput, x, y, pPixelInfo);
@@ -91,8 +95,9 @@ HRESULT CPixora::Query_PerformanceInfo(int32_t lImageID, int32_t lBufferID, uint
     return Guarded([&] { return m_fnWithBuffer(call, lImageID, lBufferID, copy); });
 }
 
-HRESULT CPixora::CompareEffectVersion(const int32_t* nEffectID_Ori, const int32_t* nEffectVer_Ori, int32_t nOri,
-                                      const int32_t* nEffectID_New, const int32_t* nEffectVer_New, int32_t nNew) {
+HRESULT CPixora::CompareEffectVersion(const int32_t* nEffectID_Ori, const int32_t* nEffectVer_Ori,
+                                      int32_t nOri, const int32_t* nEffectID_New,
+                                      const int32_t* nEffectVer_New, int32_t nNew) {
     const auto compare = [&]() -> HRESULT {
         CHECK_PTR(nEffectID_Ori);
         CHECK_PTR(nEffectVer_Ori);
@@ -103,7 +108,8 @@ HRESULT CPixora::CompareEffectVersion(const int32_t* nEffectID_Ori, const int32_
             bool bFound = false;
             for (int32_t j = 0; j < nOri; ++j) {
                 if (nEffectID_Ori[j] != nEffectID_New[i]) continue;
-                if (nEffectVer_Ori[j] != nEffectVer_New[i] && nEffectVer_New[i] >= EFFECT_VERSION_7) return S_FALSE;
+                if (nEffectVer_Ori[j] != nEffectVer_New[i] && nEffectVer_New[i] >= EFFECT_VERSION_7)
+                    return S_FALSE;
                 bFound = true;
             }
             if (!bFound) return S_FALSE;

@@ -20,7 +20,8 @@ constexpr bool IsBoundary(int32_t nChannelBoundary) {
     return nChannelBoundary >= 1 && nChannelBoundary <= 65535;
 }
 
-// For the methods that work on the host's own buffers: E_FAIL without pixels or with fewer than four channels.
+// For the methods that work on the host's own buffers: E_FAIL without pixels or with fewer than four
+// channels.
 template <class Buffer>
 HRESULT CheckPicture(const Buffer* pBufferData) {
     CHECK_PTR(pBufferData);

@@ -35,6 +35,7 @@
 #include "pipeline/cache_buffer_task.h"
 #include "retouch/patches.h"
 #include "retouch/red_eye_detection.h"
+#include "retouch/spot_detection.h"
 #include "tasks/output_task.h"
 
 namespace pixora {
@@ -85,6 +86,7 @@ const TaskTable& AllTasks() {
         HistogramTasks(),
         RedEyeTasks(),
         RedEyeDetectionTasks(),
+        SpotDetectionTasks(),
         ToneTasks(),
         ToneTwins(),
         VelmorTasks(),

@@ -17,14 +17,27 @@ namespace {
 
 // No detection sees noise removal, the optics, grain or the crop, or moves the state of a film.
 constexpr TaskID kAlwaysExcluded[] = {
-    TASK_NOISE, TASK_NOISE_INFO, TASK_RELEASE_DENOISE, TASK_BLUR_INFO, TASK_VIGNETTE, TASK_VIGNETTE_MASK,
-    TASK_SHARPNESS, TASK_SHARPNESS_INFO, TASK_LENS_CORRECT, TASK_LENS_CORRECT_INFO, TASK_GRAIN, TASK_CROP_ROTATE,
-    TASK_VELMOR_NEW_SEGMENT, TASK_VELMOR_PROPERTY, TASK_VELMOR_DENOISE, TASK_VELMOR_HDR,
+    TASK_NOISE,
+    TASK_NOISE_INFO,
+    TASK_RELEASE_DENOISE,
+    TASK_BLUR_INFO,
+    TASK_VIGNETTE,
+    TASK_VIGNETTE_MASK,
+    TASK_SHARPNESS,
+    TASK_SHARPNESS_INFO,
+    TASK_LENS_CORRECT,
+    TASK_LENS_CORRECT_INFO,
+    TASK_GRAIN,
+    TASK_CROP_ROTATE,
+    TASK_VELMOR_NEW_SEGMENT,
+    TASK_VELMOR_PROPERTY,
+    TASK_VELMOR_DENOISE,
+    TASK_VELMOR_HDR,
 };
 
 // The reduced picture has neither the places nor the masks of the buffer.
 constexpr TaskID kLocalTools[] = {
-    TASK_GENERATE_SPOT, TASK_APPLY_SPOT, TASK_GENERATE_OBJECT, TASK_APPLY_OBJECT,
+    TASK_GENERATE_SPOT, TASK_APPLY_SPOT, TASK_GENERATE_OBJECT,  TASK_APPLY_OBJECT,
     TASK_GENERATE_WARP, TASK_APPLY_WARP, TASK_RED_EYE_RECOVERY,
 };
 
@@ -60,11 +73,13 @@ void KeepOnlyTheCamerasExposure(TaskList& tasks, int32_t nVersion) {
 
 // Renders those of the edits that stand in front of the detection, and then that.
 template <class Answer>
-HRESULT Run(Renderer& renderer, RenderRequest edits, TaskID id, int32_t nVersion, Answer fresh, Answer& answer) {
+HRESULT Run(Renderer& renderer, RenderRequest edits, TaskID id, int32_t nVersion, Answer fresh,
+            Answer& answer) {
     if (!renderer.Factory().Table().Find(id, nVersion)) return E_INVALIDARG;
     RenderRequest request{edits.region, std::move(edits.tasks), std::move(edits.infoTasks), edits.pSource};
     TaskList& tasks = request.tasks;
-    std::erase_if(tasks, [](const auto& task) { return IsOneShot(*task) || IsAmong(*task, kAlwaysExcluded); });
+    std::erase_if(tasks,
+                  [](const auto& task) { return IsOneShot(*task) || IsAmong(*task, kAlwaysExcluded); });
     tasks.push_back(std::make_shared<CDetectionSetting<Answer>>(id, nVersion, fresh));
     SortTasks(tasks);
     tasks.erase(std::next(FindTask(tasks, id)), tasks.end());
@@ -94,7 +109,8 @@ MVRECT WithinUprightCrop(const MVRECT& rect, const TaskList& tasks) {
     if (task == tasks.end()) return rect;
     const CropRegion& crop = static_cast<const CBaseCropSetting&>(**task);
     if (std::fmod(crop.fAngle, 360.0f) != 0) return rect;
-    return PartWithin(rect, crop.nLeft, crop.nTop, int64_t{crop.nLeft} + crop.nWidth, int64_t{crop.nTop} + crop.nHeight);
+    return PartWithin(rect, crop.nLeft, crop.nTop, int64_t{crop.nLeft} + crop.nWidth,
+                      int64_t{crop.nTop} + crop.nHeight);
 }
 
 }  // namespace
@@ -107,7 +123,8 @@ HRESULT DetectColorTemperature(CImage& image, TrTaskInfo& info) {
     WhiteBalanceSetting asShot;
     asShot.nWhitePointTemperature = info.whiteBalanceSetting.nWhitePointTemperature;
     asShot.nWhitePointTint = info.whiteBalanceSetting.nWhitePointTint;
-    return RunReduced(image, TASK_DETECT_AUTO_WHITE_BALANCE, info.eEffectVersion, asShot, info.whiteBalanceSetting);
+    return RunReduced(image, TASK_DETECT_AUTO_WHITE_BALANCE, info.eEffectVersion, asShot,
+                      info.whiteBalanceSetting);
 }
 
 HRESULT DetectAutoSaturation(CImage& image, TrTaskInfo& info) {
@@ -122,10 +139,12 @@ HRESULT DetectAutoDenoise(CImage& image, TrTaskInfo& info) {
 
 HRESULT DetectRedeye(CImage& image, TrTaskInfo& info) {
     const CropRegion& search = info.redEyeDetectionSetting;
-    if (search.nWidth < 1 || search.nHeight < 1) return E_INVALIDARG;  // four zeros would be the whole picture
+    if (search.nWidth < 1 || search.nHeight < 1)
+        return E_INVALIDARG;  // four zeros would be the whole picture
     return image.WithRenderer([&](Renderer& renderer, RenderRequest edits) {
         edits.region = {search.nLeft, search.nTop, search.nWidth, search.nHeight, search.fAngle};
-        return Run(renderer, std::move(edits), TASK_DETECT_RED_EYE, EFFECT_VERSION_3, {}, info.redEyeRecoverySetting);
+        return Run(renderer, std::move(edits), TASK_DETECT_RED_EYE, EFFECT_VERSION_3, {},
+                   info.redEyeRecoverySetting);
     });
 }
 
@@ -135,10 +154,12 @@ HRESULT DetectCloneHeal(CImage& image, TrTaskInfo& info) {
     if (int64_t{spot.nRadius} + spot.nFeather < 1) return E_FAIL;
     return image.WithRenderer([&](Renderer& renderer, const RenderRequest& edits) {
         const HostRows& picture = renderer.Source().source;
-        const MVRECT rect = WithinUprightCrop(SpotSettingToDetectRegion(picture.nWidth, picture.nHeight, spot), edits.tasks);
+        const MVRECT rect =
+            WithinUprightCrop(SpotSettingToDetectRegion(picture.nWidth, picture.nHeight, spot), edits.tasks);
         if (rect.IsEmpty()) return E_INVALIDARG;
         const RenderRequest unedited{.region = {rect.left, rect.top, rect.Width(), rect.Height()}};
-        return Run(renderer, unedited, TASK_DETECT_SPOT, EFFECT_VERSION_3, info.spotSetting, info.spotSetting);
+        return Run(renderer, unedited, TASK_DETECT_SPOT, EFFECT_VERSION_3, info.spotSetting,
+                   info.spotSetting);
     });
 }
 

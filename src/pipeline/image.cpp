@@ -108,7 +108,8 @@ RenderRequest CImage::HostRequest(const ROI& region) const {
                           .bCaches = true,
                           .bHostList = true,
                           .pCancelled = &m_bCancelled};
-    // An information task that a host has pushed would measure this region and overwrite the record that all buffers share. A pushed detection has nobody to answer.
+    // An information task that a host has pushed would measure this region and overwrite the record that all
+    // buffers share. A pushed detection has nobody to answer.
     std::erase_if(request.tasks, [](const auto& task) { return task->bInfoTask || IsDetection(*task); });
     return request;
 }

@@ -27,7 +27,8 @@ HRESULT ReadMap(CImage& image, ImageCacheType eType, int32_t x, int32_t y, Pixel
 HRESULT QueryColorTemperature(CImage& image, int32_t x, int32_t y, TrTaskInfo& resultTaskInfo) {
     return image.WithRenderer([&](Renderer& renderer, const RenderRequest&) -> HRESULT {
         const CNoSettingTask task(TASK_DROPPER_TEMPERATURE, resultTaskInfo.eEffectVersion);
-        const auto* const pDropProcessor = dynamic_cast<const Dropper*>(renderer.Factory().GetTaskProcesor(task));
+        const auto* const pDropProcessor =
+            dynamic_cast<const Dropper*>(renderer.Factory().GetTaskProcesor(task));
         CHECK_PTR(pDropProcessor);
         const HostRows& picture = renderer.Source().source;
         if (!picture.HasSamples()) return E_INVALIDARG;
@@ -43,7 +44,8 @@ HRESULT QueryTATMapInfo(CImage& image, int32_t x, int32_t y, PixelInfo& pixelInf
     auto& [hue, saturation, value] = pixelInfo.HSV;
     RGB16ToHSV(red, green, blue, hue, saturation, value);
     if (saturation != 0)
-        return GetHueWeight(hue, pixelInfo.hueColor1, pixelInfo.hueColor2, pixelInfo.dWeight1, pixelInfo.dWeight2);
+        return GetHueWeight(hue, pixelInfo.hueColor1, pixelInfo.hueColor2, pixelInfo.dWeight1,
+                            pixelInfo.dWeight2);
     pixelInfo.hueColor1 = pixelInfo.hueColor2 = -1;
     pixelInfo.dWeight1 = pixelInfo.dWeight2 = 0;
     return S_OK;

@@ -73,8 +73,9 @@ HRESULT Read(const HostRows& host, Samples samples, const char* form, OwnedPixel
 
 BufferData AsHostPicture(const PixelBuffer& buffer) {
     return {{reinterpret_cast<uint8_t*>(buffer.pBuffer)},
-            {buffer.nWidth, buffer.nHeight, buffer.nStride * static_cast<int32_t>(sizeof(uint16_t)), buffer.nColorDepth,
-             buffer.nChannelBoundary, buffer.nChannel == 1 ? PF_GRAY16 : PF_BGRA64, buffer.eColorSpace}};
+            {buffer.nWidth, buffer.nHeight, buffer.nStride * static_cast<int32_t>(sizeof(uint16_t)),
+             buffer.nColorDepth, buffer.nChannelBoundary, buffer.nChannel == 1 ? PF_GRAY16 : PF_BGRA64,
+             buffer.eColorSpace}};
 }
 
 HRESULT CBufferControl::m_fnPreProcessInputBuffer(const HostRows& bufferIn, OwnedPixelBuffer& pixelBufferIn,

@@ -34,14 +34,16 @@ HRESULT PaintFrom(const HostRows& source, const HostRows& destination, const War
                : HostKernel<INSTRUCTION_SETS(PaintWarning<In, uint16_t>)>::Run(source, destination, warning);
 }
 
-HRESULT Paint(const HostRows& source, const HostRows& destination, const MVRECT& rect, const Warning& warning) {
+HRESULT Paint(const HostRows& source, const HostRows& destination, const MVRECT& rect,
+              const Warning& warning) {
     if (rect.IsEmpty()) return S_OK;
     const auto paint = source.ePixelFormat == PF_BGRA32 ? PaintFrom<uint8_t> : PaintFrom<uint16_t>;
     return paint(source.Sub(rect), destination.Sub(rect), warning);
 }
 
 bool AreTheSamePixels(const HostRows& a, const HostRows& b) {
-    return a.ePixelFormat == b.ePixelFormat && a.Row(0) == b.Row(0) && a.Row(a.nHeight - 1) == b.Row(b.nHeight - 1);
+    return a.ePixelFormat == b.ePixelFormat && a.Row(0) == b.Row(0) &&
+           a.Row(a.nHeight - 1) == b.Row(b.nHeight - 1);
 }
 
 bool ShareABlock(const HostRows& a, const HostRows& b) {
@@ -55,7 +57,8 @@ bool ShareABlock(const HostRows& a, const HostRows& b) {
 }  // namespace
 
 HRESULT COverUnderExposure::GetOvUdExpsrImage(const HostRows& source, const HostRows& destination,
-                                              const MVRECT& rect, const OvUdExpsrSetting& expsrSetting) const {
+                                              const MVRECT& rect,
+                                              const OvUdExpsrSetting& expsrSetting) const {
     CHECK_PTR(source.HasSamples());
     CHECK_PTR(destination.HasSamples());
     if (source.Rect() != destination.Rect()) {
@@ -64,7 +67,8 @@ HRESULT COverUnderExposure::GetOvUdExpsrImage(const HostRows& source, const Host
     }
     int32_t nOver = expsrSetting.nOverThreshold, nUnder = expsrSetting.nUnderThreshold;
     const int32_t *over = expsrSetting.nOverColor, *under = expsrSetting.nUnderColor;
-    const auto [lowest, highest] = std::minmax({nOver, nUnder, over[0], over[1], over[2], under[0], under[1], under[2]});
+    const auto [lowest, highest] =
+        std::minmax({nOver, nUnder, over[0], over[1], over[2], under[0], under[1], under[2]});
     if (lowest < 0 || highest > source.nChannelBoundary) return E_INVALIDARG;
     if (nOver == nUnder) {
         nOver = source.nChannelBoundary;
@@ -84,9 +88,10 @@ HRESULT COverUnderExposure::GetOvUdExpsrImage(const HostRows& source, const Host
     const Warning unpainted{expsrSetting, bHighByte ? 8 : 0};
     if (!bInPlace) {
         const int32_t width = source.nWidth;
-        for (const MVRECT& around : {MVRECT{0, 0, width, rect.top}, MVRECT{0, rect.top, rect.left, rect.bottom},
-                                     MVRECT{rect.right, rect.top, width, rect.bottom},
-                                     MVRECT{0, rect.bottom, width, source.nHeight}})
+        for (const MVRECT& around :
+             {MVRECT{0, 0, width, rect.top}, MVRECT{0, rect.top, rect.left, rect.bottom},
+              MVRECT{rect.right, rect.top, width, rect.bottom},
+              MVRECT{0, rect.bottom, width, source.nHeight}})
             CHECK_HR(Paint(input, destination, around, unpainted));
     }
     return Paint(input, destination, rect, {expsrSetting, unpainted.nShift, 100 * nOver, 100 * nUnder});

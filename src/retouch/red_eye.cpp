@@ -56,8 +56,8 @@ struct CSetRedeyeRecovery final : EffectTask<CRedEyeRecover, CRedEyeRecoverySett
     HRESULT Process(const Call& call) const override {
         CHECK_HR(CheckEye(call.setting));  // before the lens rounds a fault away
         const MVRECT& block = call.source.rectInput;
-        return engine().RedeyeRecovery(call.in, call.out, BehindTheLens(call.setting, call.source), block.left,
-                                       block.top);
+        return engine().RedeyeRecovery(call.in, call.out, BehindTheLens(call.setting, call.source),
+                                       block.left, block.top);
     }
 };
 
@@ -84,7 +84,8 @@ HRESULT CRedEyeRecover::RedeyeRecovery(const PixelBuffer& pixelBufferSrc, const 
 
     const int64_t cx = int64_t{eye.nCx} - nLeft, cy = int64_t{eye.nCy} - nTop;
     const int64_t reach = std::max(eye.nOutMajor, eye.nOutMinor);
-    const MVRECT rect = PartWithin(pixelBufferDst.Rect(), cx - reach, cy - reach, cx + reach + 1, cy + reach + 1);
+    const MVRECT rect =
+        PartWithin(pixelBufferDst.Rect(), cx - reach, cy - reach, cx + reach + 1, cy + reach + 1);
     if (rect.IsEmpty()) return S_OK;
 
     const double angle = EyeAngle(eye.fAngle), sine = std::sin(angle), cosine = std::cos(angle);
@@ -110,7 +111,8 @@ HRESULT CRedEyeRecover::RedeyeRecovery(const PixelBuffer& pixelBufferSrc, const 
 }
 
 TaskRows RedEyeTasks() {
-    static constexpr TaskRow kRows[] = {MakeTaskRow<CSetRedeyeRecovery>(TASK_RED_EYE_RECOVERY, EFFECT_VERSION_3)};
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetRedeyeRecovery>(TASK_RED_EYE_RECOVERY, EFFECT_VERSION_3)};
     return kRows;
 }
 

@@ -52,8 +52,8 @@ private:
 // Makes a pupil dark grey, lets its colour come back towards the edge, and dims the rim a little.
 class CRedEyeRecover final : public CBaseEffect {
 public:
-    // The buffers, which may be the same, show the picture from (nLeft, nTop) on. E_INVALIDARG for a darken level
-    // out of range and for a core that is negative or larger than the rim.
+    // The buffers, which may be the same, show the picture from (nLeft, nTop) on. E_INVALIDARG for a darken
+    // level out of range and for a core that is negative or larger than the rim.
     HRESULT RedeyeRecovery(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
                            const CRedEyeRecoverySetting& eye, int32_t nLeft = 0, int32_t nTop = 0) const;
 

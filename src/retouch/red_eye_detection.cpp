@@ -66,7 +66,8 @@ constexpr RedTest kIsRed{50, 0.4, 0.31, 0.36};
 template <class T>
 class Map {
 public:
-    explicit Map(const MVRECT& rect) : m_rect(rect), m_values(static_cast<size_t>(rect.right) * rect.bottom) {}
+    explicit Map(const MVRECT& rect)
+        : m_rect(rect), m_values(static_cast<size_t>(rect.right) * rect.bottom) {}
 
     const MVRECT& Rect() const { return m_rect; }
     T& operator()(int32_t x, int32_t y) { return m_values[static_cast<size_t>(m_rect.right) * y + x]; }
@@ -86,7 +87,8 @@ public:
     SummedArea(const MVRECT& rect, Value value) : m_sums({0, 0, rect.right + 1, rect.bottom + 1}) {
         for (int32_t y = 0; y < rect.bottom; ++y) {
             T row = 0;
-            for (int32_t x = 0; x < rect.right; ++x) m_sums(x + 1, y + 1) = m_sums(x + 1, y) + (row += value(x, y));
+            for (int32_t x = 0; x < rect.right; ++x)
+                m_sums(x + 1, y + 1) = m_sums(x + 1, y) + (row += value(x, y));
         }
     }
     T operator()(int32_t left, int32_t top, int32_t right, int32_t bottom) const {
@@ -157,8 +159,8 @@ struct Pupil {
 // Each half axis grows by a share of the patch's extent.
 Pupil PupilOf(const HighlightRect& patch, double growth, int32_t nLevel) {
     const int32_t w = patch.Width(), h = patch.Height();
-    return {patch.box.left + Round(0.5 * w), patch.box.top + Round(0.5 * h), Round(0.5 * w) + Round(growth * w),
-            Round(0.5 * h) + Round(growth * h), nLevel};
+    return {patch.box.left + Round(0.5 * w), patch.box.top + Round(0.5 * h),
+            Round(0.5 * w) + Round(growth * w), Round(0.5 * h) + Round(growth * h), nLevel};
 }
 
 // ---- A catch-light within a red patch ----
@@ -170,7 +172,8 @@ HRESULT FindHighlights(const HostRows& eye, Map<int32_t>& labels, Patches& highl
         const Colour colour = ColourAt(eye, x, y);
         return luminance(colour.red, colour.green, colour.blue);
     });
-    const SummedArea<uint32_t> red(eye.Rect(), [&](int32_t x, int32_t y) { return kIsRed(ColourAt(eye, x, y)); });
+    const SummedArea<uint32_t> red(eye.Rect(),
+                                   [&](int32_t x, int32_t y) { return kIsRed(ColourAt(eye, x, y)); });
 
     Map<uint8_t> marks(eye.Rect());
     int32_t n = 2;
@@ -181,8 +184,9 @@ HRESULT FindHighlights(const HostRows& eye, Map<int32_t>& labels, Patches& highl
             for (int32_t x = places.left; x < places.right; ++x) {
                 const int32_t left = x - n, right = x + n + 2;
                 if (red(left, top, right, bottom) <= 10) continue;
-                const double ring = light(left, top + 1, right, bottom - 1) + light(left + 1, top, right - 1, bottom) -
-                                    2 * light(left + 1, top + 1, right - 1, bottom - 1);  // without its corners
+                const double ring =
+                    light(left, top + 1, right, bottom - 1) + light(left + 1, top, right - 1, bottom) -
+                    2 * light(left + 1, top + 1, right - 1, bottom - 1);  // without its corners
                 if (0.25 * light(x, y, x + 2, y + 2) - ring / (8 * n) > 60) marks(x, y) = 1;
             }
         };
@@ -294,8 +298,8 @@ double MarkLowChroma(const HostRows& eye, Map<uint8_t>& marks) {
         if (share > 0.05) break;
     }
     const auto nThreshold2 = SaturatingCast<int32_t>(lowest + 0.5 + 0.18 * (highest - lowest));
-    DbgLog("m_fnRedEyeDetectHyBrid nThreshold1(%d) nThreshold2(%d) dMinEyeMapC(%f) dMaxEyeMapC(%f) ", nThreshold1,
-           nThreshold2, lowest, highest);
+    DbgLog("m_fnRedEyeDetectHyBrid nThreshold1(%d) nThreshold2(%d) dMinEyeMapC(%f) dMaxEyeMapC(%f) ",
+           nThreshold1, nThreshold2, lowest, highest);
     const int32_t nThreshold = std::max(nThreshold1, nThreshold2);
     ForEachPlace(eye.Rect(), [&](int32_t x, int32_t y) { marks(x, y) = levels(x, y) <= nThreshold; });
     return highest - lowest;
@@ -306,7 +310,8 @@ HRESULT DetectHyBrid(const HostRows& eye, Pupil& pupil) {
     const double spread = MarkLowChroma(eye, marks);
     Map<int32_t> labels(eye.Rect());
     Patches patches = Label(marks, labels);
-    std::erase_if(patches, [](const HighlightRect& patch) { return patch.Width() < 3 || patch.Height() < 3; });
+    std::erase_if(patches,
+                  [](const HighlightRect& patch) { return patch.Width() < 3 || patch.Height() < 3; });
     SelectNearest(patches, eye.Rect());
     if (patches.empty()) return E_FAIL;
 
@@ -395,7 +400,8 @@ HRESULT EyeDetect(const HostRows& picture, const CropRegion& region, Pupil& pupi
 // The darker the pupil, the more.
 int32_t DarkenLevel(const HostRows& picture, const Pupil& pupil) {
     const int64_t x = pupil.nCx, y = pupil.nCy;
-    const MVRECT box = PartWithin(picture.Rect(), x - pupil.nMajor, y - pupil.nMinor, x + pupil.nMajor, y + pupil.nMinor);
+    const MVRECT box =
+        PartWithin(picture.Rect(), x - pupil.nMajor, y - pupil.nMinor, x + pupil.nMajor, y + pupil.nMinor);
     double sum = 0;
     ForEachPlace(box, [&](int32_t u, int32_t v) {
         const Colour colour = ColourAt(picture, u, v);
@@ -462,8 +468,9 @@ class CDetectRedeye final : public CDetectTaskProcessor<CRedEyeDetect, RedEyeRec
     HRESULT Detect(const Call& call, RedEyeRecoverySetting& eye) const override {
         const PixelBuffer& in = call.in;
         const MVRECT reduced = ReducedRect(in.nWidth, in.nHeight);
-        CHECK_HR(reduced == in.Rect() ? engine().RedEyeDetection(AsHostPicture(in), {0, 0, 0, in.nWidth, in.nHeight}, eye)
-                                      : DetectReduced(in, reduced, eye));
+        CHECK_HR(reduced == in.Rect()
+                     ? engine().RedEyeDetection(AsHostPicture(in), {0, 0, 0, in.nWidth, in.nHeight}, eye)
+                     : DetectReduced(in, reduced, eye));
         eye.nCx += call.source.rectInput.left;
         eye.nCy += call.source.rectInput.top;
         return S_OK;
@@ -474,7 +481,8 @@ class CDetectRedeye final : public CDetectTaskProcessor<CRedEyeDetect, RedEyeRec
         OwnedPixelBuffer small;
         CHECK_HR(CreateScratchBuffer(size.right, size.bottom, 4, small, in.nColorDepth, in.nChannelBoundary));
         CHECK_HR(CImageStretch().StretchImage(in, small, MV_STRETCH_IPP_LINEAR));
-        CHECK_HR(engine().RedEyeDetection(AsHostPicture(small), {0, 0, 0, size.right, size.bottom}, eye, true));
+        CHECK_HR(
+            engine().RedEyeDetection(AsHostPicture(small), {0, 0, 0, size.right, size.bottom}, eye, true));
         const double ratio = 1.0 * size.right / in.nWidth;
         for (int32_t* pValue : {&eye.nCx, &eye.nCy, &eye.nMajor, &eye.nMinor, &eye.nOutMajor, &eye.nOutMinor})
             *pValue = SaturatingCast<int32_t>(*pValue / ratio);

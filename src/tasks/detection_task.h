@@ -16,7 +16,8 @@ struct CDetectionSetting final : Setting<CDetectionSetting<Answer>, CBaseTaskInf
     }
 };
 
-// Looks at the rendered region, as one block and behind all other tasks, and fills a record of the host's kind.
+// Looks at the rendered region, as one block and behind all other tasks, and fills a record of the host's
+// kind.
 template <class Engine, class Answer>
 class CDetectTaskProcessor : public EffectTask<Engine, CDetectionSetting<Answer>> {
     using Base = EffectTask<Engine, CDetectionSetting<Answer>>;

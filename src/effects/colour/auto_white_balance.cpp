@@ -17,12 +17,14 @@ HRESULT Estimate(const CColorTemperature& engine, const PixelBuffer& in, const W
 }
 HRESULT Estimate(const CColorTemperature4& engine, const PixelBuffer& in, const WhiteBalanceValues& shot,
                  double& dTemperature, double& dTint) {
-    return engine.GetAutoWhiteBalance(in, shot.nWhitePointTemperature, shot.nWhitePointTint, &dTemperature, &dTint);
+    return engine.GetAutoWhiteBalance(in, shot.nWhitePointTemperature, shot.nWhitePointTint, &dTemperature,
+                                      &dTint);
 }
 
 template <class Engine>
 class AutoWhiteBalanceTask final : public CDetectTaskProcessor<Engine, WhiteBalanceSetting> {
-    HRESULT Detect(const typename AutoWhiteBalanceTask::Call& call, WhiteBalanceSetting& answer) const override {
+    HRESULT Detect(const typename AutoWhiteBalanceTask::Call& call,
+                   WhiteBalanceSetting& answer) const override {
         double dTemperature = 0, dTint = 0;
         CHECK_HR(Estimate(this->engine(), call.in, answer, dTemperature, dTint));
         answer.nTemperature = SaturatingCast<int32_t>(dTemperature);
@@ -41,7 +43,8 @@ class DropperTask final : public EffectTask<Engine, CNoSettingTask>, public Drop
         const double dDropperRGB[] = {1.0 * RGB[0], 1.0 * RGB[1], 1.0 * RGB[2]};
         double dTemperature = 0, dTint = 0;
         const HRESULT hr = this->engine().GetDropperWhiteBalanceProPhotoRGB(
-            dDropperRGB, values.nWhitePointTemperature, values.nWhitePointTint, &dTemperature, &dTint, kBoundary...);
+            dDropperRGB, values.nWhitePointTemperature, values.nWhitePointTint, &dTemperature, &dTint,
+            kBoundary...);
         values.nTemperature = SaturatingCast<int32_t>(std::round(dTemperature));
         values.nTint = SaturatingCast<int32_t>(std::round(dTint));
         return hr;

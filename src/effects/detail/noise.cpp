@@ -279,8 +279,8 @@ struct CDetectAutoDenoise final : CDetectTaskProcessor<CBaseEffect, NoiseSetting
     CDetectAutoDenoise() : CDetectTaskProcessor(kFrontTask) {}
 
     HRESULT Detect(const Call& call, NoiseSetting& answer) const override {
-        return services().buffer.Get<CMvNoiseRemove>().GetAutoDenoise(call.source.source, answer, Row().nVersion,
-                                                                      call.source.render.bVideoMode);
+        return services().buffer.Get<CMvNoiseRemove>().GetAutoDenoise(
+            call.source.source, answer, Row().nVersion, call.source.render.bVideoMode);
     }
 };
 

@@ -55,7 +55,8 @@ Colours CountColours(const uint16_t* pixel, int32_t nWidth) {
 
 HRESULT GetColourfulness(const PixelBuffer& image, double& dColourfulness) {
     std::vector<Colours> rows(image.nHeight);
-    CHECK_HR(ForEachRow(image.Rect(), [&](int32_t y) { rows[y] = CountColours(image.Row(y), image.nWidth); }));
+    CHECK_HR(
+        ForEachRow(image.Rect(), [&](int32_t y) { rows[y] = CountColours(image.Row(y), image.nWidth); }));
     Colours all;
     for (const Colours& row : rows) {
         all.nPixels += row.nPixels;
@@ -83,7 +84,8 @@ HRESULT GetAutoSaturation(const PixelBuffer& pixelBufferIn, int32_t& nSaturation
     CHECK_HR(GetColourfulness(pixelBufferIn, dColourfulness));
     const double lack = dColourfulness > 0 ? std::max(kColourful - dColourfulness, 0.0) / kColourful : 0;
     nSaturation = static_cast<int32_t>(30 * std::sqrt(lack) + 0.5);
-    DbgLog("[CSaturationControl] GetAutoSaturation Colourfulness(%f) nSaturation(%d)", dColourfulness, nSaturation);
+    DbgLog("[CSaturationControl] GetAutoSaturation Colourfulness(%f) nSaturation(%d)", dColourfulness,
+           nSaturation);
     return S_OK;
 }
 

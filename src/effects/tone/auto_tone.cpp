@@ -71,7 +71,8 @@ struct Distribution {
     double Deviation(const Table& table) const {
         double mean = 0, variance = 0;
         for (int32_t i = 0; i < kBins; ++i) mean += table[i] / 255.0 * (Count(i) / Total());
-        for (int32_t i = 0; i < kBins; ++i) variance += Square(table[i] / 255.0 - mean) * (Count(i) / Total());
+        for (int32_t i = 0; i < kBins; ++i)
+            variance += Square(table[i] / 255.0 - mean) * (Count(i) / Total());
         return std::sqrt(variance);
     }
 
@@ -169,14 +170,16 @@ Choice ChooseLight(const Distribution& picture, Valleys modes, int32_t curveType
     int32_t nAmount = 0;
     if (const int32_t shadows = kLinear[picture.LowMean(split)]; shadows < 14) {
         const int32_t target = Round(14 * (1 - Square(shadows / 14.0 - 1)));
-        nAmount = fillLight.Search(0, 75, [&](const Table& curve) { return curve[shadows] >= target; }).nAmount;
+        nAmount =
+            fillLight.Search(0, 75, [&](const Table& curve) { return curve[shadows] >= target; }).nAmount;
     }
     if (const int32_t lights = kLinear[picture.HighMean(split)]; lights > 135) {
         const int32_t target = 135 + Round(120 * Square((lights - 135) / 120.0));
         const auto isEnough = [&](const Table& curve) { return curve[lights] <= target; };
         nAmount = std::max(nAmount, recovery.Search(1, 75, isEnough).nAmount);
     }
-    return {nAmount, Then(fillLight.At(nAmount).value_or(kIdentity), recovery.At(nAmount).value_or(kIdentity))};
+    return {nAmount,
+            Then(fillLight.At(nAmount).value_or(kIdentity), recovery.At(nAmount).value_or(kIdentity))};
 }
 
 constexpr double kExposureSteps = 100;  // for each EV
@@ -187,10 +190,12 @@ Choice ChooseExposure(const Distribution& picture) {
     const int32_t mean = picture.Mean();
     if (mean < 132) {
         const int32_t target = Round(132 * (1 - 2 * Square((mean / 132.0 - 1) * 0.5)));
-        return exposure.Search(0, 200, [&](const Table& curve) { return picture.Through(curve).Mean() >= target; });
+        return exposure.Search(0, 200,
+                               [&](const Table& curve) { return picture.Through(curve).Mean() >= target; });
     }
     const int32_t target = 132 + Round(123 * 2 * Square((mean - 132) / 123.0 * 0.5));
-    return exposure.Search(0, -200, [&](const Table& curve) { return picture.Through(curve).Mean() <= target; });
+    return exposure.Search(0, -200,
+                           [&](const Table& curve) { return picture.Through(curve).Mean() <= target; });
 }
 
 // Until the shadows are deep or begin to clip.
@@ -221,9 +226,11 @@ int32_t ChooseContrast(const Distribution& picture, int32_t curveType) {
     Choice choice;
     if (deviation < 0.25) {
         const double target = 0.25 * std::pow(4 * deviation, 0.7);
-        choice = contrast.Search(1, 50, [&](const Table& curve) { return picture.Deviation(curve) >= target; });
+        choice =
+            contrast.Search(1, 50, [&](const Table& curve) { return picture.Deviation(curve) >= target; });
     } else if (deviation > 0.35) {
-        choice = contrast.Search(-1, -50, [&](const Table& curve) { return picture.Deviation(curve) <= 0.35; });
+        choice =
+            contrast.Search(-1, -50, [&](const Table& curve) { return picture.Deviation(curve) <= 0.35; });
     }
     return choice.bEnough ? choice.nAmount : 0;
 }
@@ -283,7 +290,8 @@ struct CDetectAutoTone final : CDetectTaskProcessor<CAutoToneAdjuster, ToneSetti
 }  // namespace
 
 TaskRows AutoToneTasks() {
-    static constexpr TaskRow kRows[] = {MakeTaskRow<CDetectAutoTone>(TASK_DETECT_AUTO_TONE, EFFECT_VERSION_3)};
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CDetectAutoTone>(TASK_DETECT_AUTO_TONE, EFFECT_VERSION_3)};
     return kRows;
 }
 
