@@ -362,7 +362,7 @@ TEST(Analysis, TurnedEyesAreTheSameInBlocksAndRegions) {
 }
 
 TEST(Analysis, AnEyeFollowsTheLens) {
-    const HostPicture red = Flat({30000, 6000, 5000}, 1200, 800);
+    const HostPicture red = Flat({30000, 6000, 5000}, 400, 300);
     const auto withEye = [&](Lab& lab, int32_t x, int32_t y, int32_t radius) {
         lab.task.redEyeRecoverySetting = {x, y, radius, radius, 0, 0, 0, 0, 2 * radius, 2 * radius, 50};
         lab.Push(TASK_RED_EYE_RECOVERY);
