@@ -138,7 +138,7 @@ void ExposureWarning(Editor& e) {
 }
 
 const Examples kExamples{
-    {"auto_tone", AutoTone, kPortrait},
+    {.name = "auto_tone", .tool = AutoTone, .sample = kPortrait, .bound = 16},  // as the light
     {"auto_white_balance", AutoWhiteBalance, kLandscape},
     {"auto_saturation", AutoSaturation, kLandscape, EFFECT_VERSION_8},
     {"auto_settings", AutoSettings, kLandscape, EFFECT_VERSION_8},

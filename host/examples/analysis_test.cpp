@@ -638,8 +638,8 @@ TEST(Analysis, ProposesTheSourceOfASpot) {
     for (const auto& [crop, searched] : cases) {
         Lab lab(picture);
         OwnedPixelBuffer pixels;
-        Check(CBufferControl::m_fnPreProcessInputBufferROI(picture.Rows(), pixels, searched));
-        Check(g_ROMMRGBColorContext.ColorTransform(pixels, SRGB_SPACE));
+        Check(
+            CBufferControl::m_fnPreProcessInputBufferROI(lab.Render({}, PF_BGRA32).Rows(), pixels, searched));
         CSpotRemoveSetting expected;
         expected.ReadRecord(
             {.nDstX = 80 - searched.left, .nDstY = 60 - searched.top, .nRadius = 6, .nFeather = 2});

@@ -151,7 +151,7 @@ HRESULT DetectRedeye(CImage& image, TrTaskInfo& info) {
 HRESULT DetectCloneHeal(CImage& image, TrTaskInfo& info) {
     CSpotRemoveSetting spot;
     spot.ReadRecord(info.spotSetting);
-    if (int64_t{spot.nRadius} + spot.nFeather < 1) return E_FAIL;
+    if (spot.OuterRadius() < 1) return E_FAIL;
     return image.WithRenderer([&](Renderer& renderer, const RenderRequest& edits) {
         const HostRows& picture = renderer.Source().source;
         const MVRECT rect =
