@@ -134,8 +134,8 @@ std::string ListEdits() {
     };
     std::string list;
     for (const Slider& slider : kSliders) list += line(slider.name, Range(slider));
-    return list + line("crop", kCropForm) +
-           line(kDevice.name, "the device that does the work, counted from 0");
+    return list + line("auto", "without a value: the engine proposes the sliders that are not named") +
+           line("crop", kCropForm) + line(kDevice.name, "the device that does the work, counted from 0");
 }
 
 Edits ReadEdits(std::span<char*> arguments) {
