@@ -169,7 +169,9 @@ protected:
 };
 
 // What ConfigProperty sets. Each value is one int32_t; switches are 0 or 1. A value in the configuration
-// store fixes its property: the call then succeeds without effect.
+// store fixes its property: the call then succeeds without effect. Set them before SetImage: a call reaches
+// the buffers that exist, but a new buffer starts with the values of the time when its picture was set.
+// 9, 17 and 21 to 23 hold for all engines of the process.
 enum PropertyID : int32_t {
     PROPERTY_IN_PLACE_EFFECT = 1,     // 0; the older region methods work without a second buffer
     PROPERTY_CACHE_IMAGE = 2,         // 0; keep rendered steps for the next render
@@ -183,7 +185,7 @@ enum PropertyID : int32_t {
     PROPERTY_OPENCL = 16,             // 0
     PROPERTY_PERFORMANCE = 17,        // 0; record times for Query_PerformanceInfo
     PROPERTY_REGENERATE_DATA = 18,    // 0; compute masks and tables anew for every render
-    PROPERTY_BLOCK_DIVIDE_SIZE = 19,  // 0; chooses how many blocks a render uses
+    PROPERTY_BLOCK_DIVIDE_SIZE = 19,  // 0; 1 cuts regions of 36 megapixels and more into smaller blocks
     PROPERTY_THREAD_AFFINITY = 21,    // bit mask of processors, 0 for all
     PROPERTY_MAX_THREADS = 22,        // can only fall (E_FAIL), until 0 brings all processors back
     PROPERTY_OPENCL_LEVEL = 23,       // 0..4 for OpenCL 1.0, 1.1, 1.2, 2.0, 2.1; SelectDevice sets it too

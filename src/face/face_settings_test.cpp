@@ -103,10 +103,9 @@ TYPED_TEST(FaceSettings, IsEqualWhileTheFacesStay) {
     ASSERT_EQ(other->UpdateFaceInfo(points), S_OK);
     EXPECT_FALSE(setting->IsEqual(other.get()));
 
-    ASSERT_EQ(other->CopyFrom(setting.get()), S_OK);
+    *other = *setting;
     EXPECT_EQ(setting->IsEqualParam(other.get()), bComparable);
     EXPECT_TRUE(setting->FindFaceSetting(3)->IsEqual(*other->FindFaceSetting(3)));
-    EXPECT_EQ(other->CopyFrom(nullptr), E_INVALIDARG);
 }
 
 template <class Face>

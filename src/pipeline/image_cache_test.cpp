@@ -33,8 +33,8 @@ protected:
         CCacheBufferSetting setting(type);
         std::unique_ptr<BaseTaskData> data;
         const CBaseTaskProcessor* task = m_factory.GetTaskProcesor(setting);
-        EXPECT_EQ(S_OK, task->SetupTaskData(sourceInfo, m_picture, {}, setting, {}, data));
-        return task->DoTask(sourceInfo, {}, setting, *data, m_picture, m_picture);
+        EXPECT_EQ(S_OK, task->SetupTaskData(sourceInfo, m_picture, setting, {}, data));
+        return task->DoTask(sourceInfo, setting, *data, m_picture, m_picture);
     }
 
     const TaskTable m_table{{kCacheTasks}};

@@ -64,8 +64,8 @@ HRESULT TaskRunner::RunTask(const PlannedTask& task, const SourceInfo& sourceInf
         CHECK_HR(BringToHost(sourceInfo, output));
     }
     std::unique_ptr<BaseTaskData> taskData;
-    CHECK_HR(task.processor->SetupTaskData(sourceInfo, input, {}, setting, pEffectData, taskData));
-    CHECK_HR(task.processor->DoTask(sourceInfo, {}, setting, *taskData, input, output, &engineSeconds));
+    CHECK_HR(task.processor->SetupTaskData(sourceInfo, input, setting, pEffectData, taskData));
+    CHECK_HR(task.processor->DoTask(sourceInfo, setting, *taskData, input, output, &engineSeconds));
 
     const bool bOutput = setting.eTaskID == TASK_OUTPUT_BUFFER;
     const char* const prefix = IsTwin(task) || (bOutput && sourceInfo.render.pOpenCL) ? "(OCL) " : "";

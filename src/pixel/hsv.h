@@ -41,14 +41,4 @@ void HSVToRGB16(int32_t H, int32_t S, int32_t V, uint16_t& R, uint16_t& G, uint1
 void RGB16ToHSVRow(const uint16_t* pPixels, int32_t* H, int32_t* S, int32_t* V, int32_t nCount);
 void HSVToRGB16Row(const int32_t* H, const int32_t* S, const int32_t* V, uint16_t* pPixels, int32_t nCount);
 
-// Four pixels; nothing happens without them.
-inline void RGB16ToHSV_SSE4(const uint16_t* pPixels, int32_t* H, int32_t* S, int32_t* V) {
-    if (pPixels) RGB16ToHSVRow(pPixels, H, S, V, 4);
-}
-inline void HSVToRGB16_SSE4(const int32_t* H, const int32_t* S, const int32_t* V, uint16_t* pPixels) {
-    if (pPixels) HSVToRGB16Row(H, S, V, pPixels, 4);
-}
-constexpr auto RGB16ToHSV_SSE4_B = RGB16ToHSV_SSE4;
-constexpr auto HSVToRGB16_SSE4_B = HSVToRGB16_SSE4;
-
 }  // namespace pixora

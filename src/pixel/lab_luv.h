@@ -24,26 +24,6 @@ public:
     HRESULT LABToRGBRow(const uint16_t* pLBufferSrc, const int32_t* pC1BufferSrc, const int32_t* pC2BufferSrc,
                         uint16_t* pDestBuffer, int32_t nCount) const;
 
-    // Four pixels.
-    HRESULT RGBToLAB_SSE41(const uint16_t* pSrcBuffer, uint16_t* pLBufferDst, int32_t* pC1BufferDst,
-                           int32_t* pC2BufferDst) const {
-        return RGBToLABRow(pSrcBuffer, pLBufferDst, pC1BufferDst, pC2BufferDst, 4);
-    }
-    HRESULT LABToRGB_SSE41(const uint16_t* pLBufferSrc, const int32_t* pC1BufferSrc,
-                           const int32_t* pC2BufferSrc, uint16_t* pDestBuffer) const {
-        return LABToRGBRow(pLBufferSrc, pC1BufferSrc, pC2BufferSrc, pDestBuffer, 4);
-    }
-
-    // Eight pixels.
-    HRESULT ProPhotoRGBToLABPlanar(const uint16_t* pSrcBuffer, uint16_t* pLBufferDst, int32_t* pC1BufferDst,
-                                   int32_t* pC2BufferDst) const {
-        return RGBToLABRow(pSrcBuffer, pLBufferDst, pC1BufferDst, pC2BufferDst, 8);
-    }
-    HRESULT LABPlanarToProPhotoRGB(const uint16_t* pLBufferSrc, const int32_t* pC1BufferSrc,
-                                   const int32_t* pC2BufferSrc, uint16_t* pDestBuffer) const {
-        return LABToRGBRow(pLBufferSrc, pC1BufferSrc, pC2BufferSrc, pDestBuffer, 8);
-    }
-
     // The LAB function f of X, Y or Z, all scaled by 65535.
     uint16_t m_pnXYZtoLABTable[65536];
 };
@@ -58,14 +38,6 @@ public:
     void RGBToLUVRow(const uint16_t* pSrc, int32_t* L, int32_t* U, int32_t* V, int32_t nCount) const;
     void LUVToRGBRow(const int32_t* L, const int32_t* U, const int32_t* V, uint16_t* pDst,
                      int32_t nCount) const;
-
-    // Four pixels.
-    void RGBToLUV_SSE41(const uint16_t* pSrc, int32_t* L, int32_t* U, int32_t* V) const {
-        RGBToLUVRow(pSrc, L, U, V, 4);
-    }
-    void LUVToRGB_SSE41(const int32_t* L, const int32_t* U, const int32_t* V, uint16_t* pDst) const {
-        LUVToRGBRow(L, U, V, pDst, 4);
-    }
 
     // L of Y, which is scaled by 65535.
     uint16_t m_pnY2LTable[65536];

@@ -49,12 +49,6 @@ HRESULT CreatePixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int3
     return Create<Zeros>(nWidth, nHeight, nStride, nColorDepth, nChannelBoundary, pixelBufferOut, nChannel);
 }
 
-HRESULT CreateIntPixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
-                             int32_t nChannelBoundary, OwnedIntPixelBuffer& pixelBufferOut,
-                             int32_t nChannel) {
-    return Create<Zeros>(nWidth, nHeight, nStride, nColorDepth, nChannelBoundary, pixelBufferOut, nChannel);
-}
-
 template <class Sample>
 HRESULT CreateScratchBuffer(int32_t nWidth, int32_t nHeight, int32_t nChannel,
                             OwnedBuffer<Sample>& pixelBufferOut, int32_t nColorDepth,

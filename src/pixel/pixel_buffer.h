@@ -98,9 +98,6 @@ using OwnedIntPixelBuffer = OwnedBuffer<int32_t>;
 // sizes below 1 or a stride shorter than a row, E_OUTOFMEMORY leaves the buffer without samples.
 HRESULT CreatePixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
                           int32_t nChannelBoundary, OwnedPixelBuffer& pixelBufferOut, int32_t nChannel = 4);
-HRESULT CreateIntPixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int32_t nColorDepth,
-                             int32_t nChannelBoundary, OwnedIntPixelBuffer& pixelBufferOut,
-                             int32_t nChannel = 1);
 
 // The same for a buffer that is written before it is read: its samples are anything, its rows have no
 // padding. There is one for uint8_t, uint16_t, int16_t, int32_t, uint32_t and float.

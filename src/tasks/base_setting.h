@@ -80,9 +80,6 @@ struct CBaseEffectSetting : CBaseTaskInfo {
     // As IsEqual, but only for parameters that the task's effect data depends on.
     virtual bool IsEqualParam(const CBaseTaskInfo* other) const { return IsEqual(other); }
 
-    // Takes over the parameters of a setting of the same class.
-    virtual HRESULT CopyFrom(const CBaseTaskInfo*) { return S_OK; }
-
 protected:
     explicit CBaseEffectSetting(SettingCategory category = CATEGORY_EFFECT) : CBaseTaskInfo(category) {}
 };

@@ -47,16 +47,6 @@ private:
     HRESULT PrepareFamily(const typename Base::PrepareCall& call) const final {
         return masks().PrepareMasks(call.source, call.setting, call.in, call.taskData.masks);
     }
-
-    std::unique_ptr<BaseTaskData> PrepareROITaskData(const MVRECT& rect,
-                                                     const BaseTaskData& taskData) const override {
-        if constexpr (std::is_copy_constructible_v<TaskData>) {
-            auto part = std::make_unique<TaskData>(static_cast<const TaskData&>(taskData));
-            for (MaskView& mask : part->masks) mask = mask.Sub(rect);
-            return part;
-        }
-        return {};
-    }
 };
 
 }  // namespace pixora

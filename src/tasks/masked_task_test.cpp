@@ -57,15 +57,15 @@ protected:
         }
     }
 
-    // What the task writes for that input and that part of it; its failure otherwise.
-    int32_t Corner(const MVRECT& input, const MVRECT& part = {}, int32_t nBlock = 0) {
+    // What the task writes for that input; its failure otherwise.
+    int32_t Corner(const MVRECT& input, int32_t nBlock = 0) {
         GuardedPlane<uint16_t> plane(input.Width(), input.Height());
         PixelBuffer buffer = BufferOf(plane.View());
         SourceInfo source = TaskRig::SourceOf(buffer);
         source.rectInput = input;
         source.nBlockIndex = nBlock;
-        const HRESULT hr = m_rig.Run(m_setting, source, buffer, buffer, part);
-        return FAILED(hr) ? hr : plane.At(part.left, part.top);
+        const HRESULT hr = m_rig.Run(m_setting, source, buffer, buffer);
+        return FAILED(hr) ? hr : plane.At(0, 0);
     }
 
     PlaceMaker m_maker;
@@ -76,11 +76,10 @@ protected:
 TEST_F(MaskedTask, DrawsOnlyWhatTheBlockLacks) {
     EXPECT_EQ(21, Corner({1, 2, 9, 9}));
     EXPECT_EQ(43, Corner({3, 4, 7, 7}));
-    EXPECT_EQ(64, Corner({3, 4, 7, 7}, {1, 2, 3, 3}));
     EXPECT_EQ(1u, m_maker.drawn.size());
 
     EXPECT_EQ(20, Corner({0, 2, 8, 9}));
-    EXPECT_EQ(43, Corner({3, 4, 7, 7}, {}, 1));
+    EXPECT_EQ(43, Corner({3, 4, 7, 7}, 1));
     m_maker.revision = NewRevision();
     EXPECT_EQ(43, Corner({3, 4, 7, 7}));
     EXPECT_EQ(4u, m_maker.drawn.size());

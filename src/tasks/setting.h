@@ -122,7 +122,7 @@ struct Setting : Base {
 
     // A class sets these to true where it
     static constexpr bool kHasVideoMode = false;   // renders films in another way
-    static constexpr bool kVersionCounts = false;  // compares and copies the effect version as a parameter
+    static constexpr bool kVersionCounts = false;  // compares the effect version as a parameter
 
     Setting() {
         this->eTaskID = kTask;
@@ -175,17 +175,6 @@ struct Setting : Base {
     }
 
     bool IsFinite() const override { return self().HasFiniteParameters(); }
-
-    // Overrides the operation where Base has it.
-    HRESULT CopyFrom(const CBaseTaskInfo* other) {
-        const auto* source = dynamic_cast<const Self*>(other);
-        if (!source) return E_INVALIDARG;
-        SettingHeader header = *this;
-        if (Self::kVersionCounts) header.eEffectVersion = source->eEffectVersion;
-        self() = *source;
-        static_cast<SettingHeader&>(*this) = header;
-        return S_OK;
-    }
 
     bool HasSameParameters(const Self& other) const {
         return detail::SameParameters(Self::Parameters(self()), Self::Parameters(other));

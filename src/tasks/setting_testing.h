@@ -166,12 +166,7 @@ void ExpectSettingWorks(SettingBytes expected, const std::function<void(TrTaskIn
     if constexpr (std::derived_from<T, CBaseEffectSetting>) {
         const std::shared_ptr<T> other = MakeSetting<T>(TrTaskInfo(), context);
         EXPECT_FALSE(other->IsEqual(setting.get()));
-        EXPECT_EQ(other->CopyFrom(nullptr), E_INVALIDARG);
-        ASSERT_EQ(other->CopyFrom(setting.get()), S_OK);
-        EXPECT_TRUE(setting->IsEqualParam(other.get()));
-        detail::CleanTaskInfo again;
-        EXPECT_EQ(other->GetTrTaskInfo(again), hr);
-        EXPECT_EQ(detail::BytesOf(again), received) << "after CopyFrom";
+        EXPECT_TRUE(setting->IsEqualParam(copy.get()));
     }
 }
 

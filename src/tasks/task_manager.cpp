@@ -1,7 +1,6 @@
 #include "tasks/task_manager.h"
 
 #include <algorithm>
-#include <set>
 
 #include "tasks/task_order.h"
 
@@ -89,14 +88,6 @@ void AddOrReplaceTask(const std::shared_ptr<CBaseTaskInfo>& ptrTask, TaskList& t
         }
     }
     tasks.push_back(ptrTask);
-}
-
-void RemoveDuplicateTasks(TaskList& tasks) {
-    std::set<TaskID> seen;
-    const auto isEarlier = [&seen](const std::shared_ptr<CBaseTaskInfo>& ptrTask) {
-        return IsAdjustmentOrQuery(ptrTask->eTaskID) && !seen.insert(ptrTask->eTaskID).second;
-    };
-    tasks.erase(tasks.begin(), std::remove_if(tasks.rbegin(), tasks.rend(), isEarlier).base());
 }
 
 void SortTasks(TaskList& tasks) {

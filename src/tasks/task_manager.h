@@ -23,9 +23,6 @@ HRESULT FindTaskById(TaskID eTaskID, TaskList& tasks, std::shared_ptr<CBaseTaskI
 // Adds a task. Of most tasks a list holds one: the new one merges into the last of its kind, or replaces it.
 void AddOrReplaceTask(const std::shared_ptr<CBaseTaskInfo>& ptrTask, TaskList& tasks);
 
-// Of each adjustment and each query, only the last one stays.
-void RemoveDuplicateTasks(TaskList& tasks);
-
 // Brings the tasks into the order in which they run. Equal tasks keep their order.
 void SortTasks(TaskList& tasks);
 

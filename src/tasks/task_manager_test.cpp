@@ -118,12 +118,6 @@ TEST(TaskList, MergingLeavesEarlierListsAlone) {
     EXPECT_FALSE(earlier[0]->IsEqual(tasks[0].get()));
 }
 
-TEST(TaskList, RemovesAllButTheLastOfEachAdjustmentAndQuery) {
-    TaskList tasks = List({65, 18, 65, 18, 35, 35});
-    RemoveDuplicateTasks(tasks);
-    EXPECT_THAT(Ids(tasks), ElementsAre(18, 65, 18, 35));
-}
-
 TEST(TaskList, FindsTasks) {
     TaskList tasks = List({65, 18, 65});
     std::shared_ptr<CBaseTaskInfo> found;

@@ -16,17 +16,6 @@
 namespace pixora {
 namespace {
 
-// Brings the rectangle into a colour space. The buffer's record follows, since it looks at the same samples.
-HRESULT ConvertPart(PixelBuffer& buffer, const MVRECT& rect, ColorSpace space) {
-    if (buffer.eColorSpace == space) return S_OK;
-    PixelBuffer part = rect.IsEmpty() ? buffer : buffer.Sub(rect);
-    CHECK_HR(g_ROMMRGBColorContext.ColorTransform(part, space));
-    buffer.eColorSpace = part.eColorSpace;
-    buffer.nColorDepth = part.nColorDepth;
-    buffer.nChannelBoundary = part.nChannelBoundary;
-    return S_OK;
-}
-
 // As the log names a task class.
 std::string NameOf(const CBaseTaskProcessor& processor) {
     int status = 0;
@@ -53,13 +42,12 @@ ColorSpace CBaseTaskProcessor::GetWorkColorSpace() const {
 }
 
 HRESULT CBaseTaskProcessor::SetupTaskData(const SourceInfo& sourceInfo, PixelBuffer& pixelBufferIn,
-                                          const MVRECT& rect, const CBaseTaskInfo& task,
-                                          const CBaseEffectData* pEffectData,
+                                          const CBaseTaskInfo& task, const CBaseEffectData* pEffectData,
                                           std::unique_ptr<BaseTaskData>& taskData) const {
-    if (m_kind.bConvertInput) CHECK_HR(ConvertPart(pixelBufferIn, rect, GetWorkColorSpace()));
-    const auto moved = m_kind.bMoveSetting && !rect.IsEmpty() ? GetROITaskInfo(rect, task) : nullptr;
-    CHECK_HR(PrepareTask(sourceInfo, moved ? *moved : task,
-                         rect.IsEmpty() ? pixelBufferIn : pixelBufferIn.Sub(rect), pEffectData, taskData));
+    if (m_kind.bConvertInput && pixelBufferIn.eColorSpace != GetWorkColorSpace()) {
+        CHECK_HR(g_ROMMRGBColorContext.ColorTransform(pixelBufferIn, GetWorkColorSpace()));
+    }
+    CHECK_HR(PrepareTask(sourceInfo, task, pixelBufferIn, pEffectData, taskData));
     if (!taskData) {  // the preparation was all there is to do
         DbgLog("Didn't Create BaseTaskData!");
         taskData = std::make_unique<BaseTaskData>();
@@ -68,24 +56,13 @@ HRESULT CBaseTaskProcessor::SetupTaskData(const SourceInfo& sourceInfo, PixelBuf
     return S_OK;
 }
 
-HRESULT CBaseTaskProcessor::DoTask(const SourceInfo& sourceInfo, const MVRECT& rect,
-                                   const CBaseTaskInfo& task, BaseTaskData& taskData,
-                                   PixelBuffer& pixelBufferIn, PixelBuffer& pixelBufferOut,
-                                   double* pdSeconds) const {
-    if (m_kind.bConvertAtStart) CHECK_HR(ConvertPart(pixelBufferIn, rect, GetWorkColorSpace()));
-
-    const auto moved =
-        m_kind.bMoveSetting ? GetROITaskInfo(rect.IsEmpty() ? sourceInfo.rectInput : rect, task) : nullptr;
-    const auto partData = rect.IsEmpty() ? nullptr : PrepareROITaskData(rect, taskData);
-    const PixelBuffer input = rect.IsEmpty() ? pixelBufferIn : pixelBufferIn.Sub(rect);
-    PixelBuffer part;
-    PixelBuffer& output =
-        rect.IsEmpty() || !m_kind.bPartialOutput ? pixelBufferOut : (part = pixelBufferOut.Sub(rect));
-
+HRESULT CBaseTaskProcessor::DoTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task,
+                                   BaseTaskData& taskData, const PixelBuffer& pixelBufferIn,
+                                   PixelBuffer& pixelBufferOut, double* pdSeconds) const {
+    const PixelBuffer input = pixelBufferIn;  // stays as it is when a task in place labels its output anew
     DbgLog("INTERFACE: %s::m_fnProcessTask() entry", NameOf(*this).c_str());
     const double start = platform::Seconds();
-    const HRESULT hr =
-        ProcessTask(sourceInfo, moved ? *moved : task, partData ? *partData : taskData, input, output);
+    const HRESULT hr = ProcessTask(sourceInfo, task, taskData, input, pixelBufferOut);
     if (pdSeconds) *pdSeconds = platform::Seconds() - start;
     if (!FAILED(hr)) DbgLog("INTERFACE: %s::m_fnProcessTask() end", NameOf(*this).c_str());
     return hr;

@@ -37,21 +37,15 @@ enum class TaskStage {
     Tail,  // when the blocks are done
 };
 
-// How a kind of task treats the rectangle and the buffers it is given.
+// How a kind of task treats the buffers it is given, and when it runs.
 struct TaskKind {
     bool bConvertInput = false;  // brings the input into the task's colour space before the task data is made
-    bool bMoveSetting = false;   // expresses the setting in the coordinates of the rectangle
-    bool bPartialOutput = false;   // writes only the rectangle of the output
-    bool bConvertAtStart = false;  // brings the input into the task's colour space when the task runs
-    bool bOnlyLooks = false;       // changes no pixel, so the data caches behind it hold with and without it
-    bool bUnedited = false;        // an information task that measures the picture without any edit
+    bool bOnlyLooks = false;     // changes no pixel, so the data caches behind it hold with and without it
+    bool bUnedited = false;      // an information task that measures the picture without any edit
     TaskStage eStage = TaskStage::Block;
 };
-// An effect on all pixels, and a tool with a place in the picture
-inline constexpr TaskKind kGlobalTask{.bConvertInput = true, .bPartialOutput = true};
-inline constexpr TaskKind kLocalTask{.bConvertInput = true, .bMoveSetting = true, .bPartialOutput = true};
-// These read pixels and hand something out.
-inline constexpr TaskKind kAnalyzeTask{.bMoveSetting = true, .bConvertAtStart = true};
+inline constexpr TaskKind kGlobalTask{.bConvertInput = true};
+// Reads pixels and hands something out.
 inline constexpr TaskKind kInformationTask{.bConvertInput = true, .bOnlyLooks = true};
 inline constexpr TaskKind kFrontTask{.eStage = TaskStage::Front};
 inline constexpr TaskKind kLateFrontTask{.eStage = TaskStage::LateFront};
@@ -113,15 +107,14 @@ public:
 
     // ---- Running ----
 
-    // Prepares the task for a block. An empty rectangle stands for the whole buffer here and in DoTask.
-    HRESULT SetupTaskData(const SourceInfo& sourceInfo, PixelBuffer& pixelBufferIn, const MVRECT& rect,
-                          const CBaseTaskInfo& task, const CBaseEffectData* pEffectData,
-                          std::unique_ptr<BaseTaskData>& taskData) const;
+    // Prepares the task for a block.
+    HRESULT SetupTaskData(const SourceInfo& sourceInfo, PixelBuffer& pixelBufferIn, const CBaseTaskInfo& task,
+                          const CBaseEffectData* pEffectData, std::unique_ptr<BaseTaskData>& taskData) const;
 
     // Runs the task. Input and output may be the same buffer if the task works in place. `pdSeconds` receives
     // the time of the engine alone.
-    HRESULT DoTask(const SourceInfo& sourceInfo, const MVRECT& rect, const CBaseTaskInfo& task,
-                   BaseTaskData& taskData, PixelBuffer& pixelBufferIn, PixelBuffer& pixelBufferOut,
+    HRESULT DoTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData& taskData,
+                   const PixelBuffer& pixelBufferIn, PixelBuffer& pixelBufferOut,
                    double* pdSeconds = nullptr) const;
 
 protected:
@@ -131,16 +124,6 @@ protected:
                                 const CBaseEffectData*, std::unique_ptr<BaseTaskData>& taskData) const {
         taskData = std::make_unique<BaseTaskData>();
         return S_OK;
-    }
-
-    // Task data for a part of the block; null: that of the block serves.
-    virtual std::unique_ptr<BaseTaskData> PrepareROITaskData(const MVRECT&, const BaseTaskData&) const {
-        return {};
-    }
-
-    // The setting in the coordinates of a rectangle; null: it has no position.
-    virtual std::shared_ptr<CBaseTaskInfo> GetROITaskInfo(const MVRECT&, const CBaseTaskInfo&) const {
-        return {};
     }
 
     virtual HRESULT ProcessTask(const SourceInfo&, const CBaseTaskInfo&, BaseTaskData&,

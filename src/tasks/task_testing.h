@@ -32,9 +32,8 @@ public:
         return *m_factory.GetTaskProcesor(setting);
     }
 
-    // S_FALSE for a setting without effect. With a rectangle only that part is worked on.
-    HRESULT Run(const CBaseTaskInfo& setting, const SourceInfo& source, PixelBuffer& in, PixelBuffer& out,
-                const MVRECT& rect = {}) {
+    // S_FALSE for a setting without effect.
+    HRESULT Run(const CBaseTaskInfo& setting, const SourceInfo& source, PixelBuffer& in, PixelBuffer& out) {
         const CBaseTaskProcessor& processor = Processor(setting);
         if (processor.IsNoEffect(setting)) return S_FALSE;
         auto& pool = picture.Get<CEffectDataContainer>();
@@ -44,13 +43,13 @@ public:
         }
         const CBaseEffectData* pEffectData = pool.GetEffectData(setting.eTaskID, setting.eEffectVersion);
         std::unique_ptr<BaseTaskData> taskData;
-        CHECK_HR(processor.SetupTaskData(source, in, {}, setting, pEffectData, taskData));
-        return processor.DoTask(source, rect, setting, *taskData, in, out);
+        CHECK_HR(processor.SetupTaskData(source, in, setting, pEffectData, taskData));
+        return processor.DoTask(source, setting, *taskData, in, out);
     }
 
     // In place, on a buffer that is the whole picture.
-    HRESULT Run(const CBaseTaskInfo& setting, PixelBuffer buffer, const MVRECT& rect = {}) {
-        return Run(setting, SourceOf(buffer), buffer, buffer, rect);
+    HRESULT Run(const CBaseTaskInfo& setting, PixelBuffer buffer) {
+        return Run(setting, SourceOf(buffer), buffer, buffer);
     }
 
     static SourceInfo SourceOf(const PixelBuffer& buffer) {

@@ -59,8 +59,6 @@ TEST(WhiteBalance, VersionAndModeComeFromTheContext) {
 
     const auto old = MakeSetting<CWhiteBalanceSetting>(TrTaskInfo());
     EXPECT_FALSE(old->IsEqual(film.get()));
-    EXPECT_EQ(old->CopyFrom(film.get()), S_OK);
-    EXPECT_EQ(old->eEffectVersion, EFFECT_VERSION_4);
 }
 
 TEST(WhiteBalance, GreyInAnotherLight) {

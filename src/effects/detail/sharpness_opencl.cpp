@@ -40,8 +40,9 @@ struct CSetSharpnessOCL final : WithLumaOfDevice<CSetSharpness> {
                 return CSetSharpness::Process(call);
             }
             Sharpening how;
-            CHECK_HR(PlanSharpening(call.in.nChannelBoundary, call.taskData.ImageBuffer,
-                                    call.taskData.MaskBuffer, call.setting, analysis().sharpnessInfo, how));
+            CHECK_HR(PlanSharpening(call.in.nChannelBoundary, call.taskData.cached->ImageBuffer,
+                                    call.taskData.cached->MaskBuffer, call.setting, analysis().sharpnessInfo,
+                                    how));
             OclLaunch(pool, {kFile, "LABToProPhotoRGB48"}, call.in.nWidth, call.in.nHeight,
                       {OclReads(call.in), OclWrites(call.out), OclReads(how.edges), OclReads(how.mask),
                        OclValue(how.fGain), OclValue(how.fThreshold),

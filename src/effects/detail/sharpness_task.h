@@ -8,8 +8,6 @@
 namespace pixora {
 
 struct SharpnessTaskData final : BaseTaskData {
-    IntPixelBuffer ImageBuffer;  // views of what is cached, or of a part of that
-    PixelBuffer MaskBuffer;
     CachedData<SharpnessTaskCache> cached;
 };
 
@@ -49,26 +47,15 @@ protected:
     }
 
     HRESULT Prepare(const PrepareCall& call) const override {
-        SharpnessTaskData& data = call.taskData;
-        CHECK_HR(data.cached.Prepare(services(), call.source.nBlockIndex, call.source.rectInput,
-                                     [&](SharpnessTaskCache& entry) { return FindEdges(call, entry); }));
-        data.ImageBuffer = data.cached->ImageBuffer;
-        data.MaskBuffer = data.cached->MaskBuffer;
-        return S_OK;
-    }
-
-    std::unique_ptr<BaseTaskData> PrepareROITaskData(const MVRECT& rect,
-                                                     const BaseTaskData& taskData) const override {
-        const auto& block = static_cast<const SharpnessTaskData&>(taskData);
-        auto part = std::make_unique<SharpnessTaskData>();
-        part->ImageBuffer = block.ImageBuffer.Sub(rect);
-        if (block.MaskBuffer.pBuffer) part->MaskBuffer = block.MaskBuffer.Sub(rect);
-        return part;
+        return call.taskData.cached.Prepare(
+            services(), call.source.nBlockIndex, call.source.rectInput,
+            [&](SharpnessTaskCache& entry) { return FindEdges(call, entry); });
     }
 
     HRESULT Process(const Call& call) const override {
-        return engine().ApplySharpeness(call.in, call.out, call.taskData.ImageBuffer,
-                                        call.taskData.MaskBuffer, call.setting, analysis().sharpnessInfo);
+        const auto& edges = call.taskData.cached;
+        return engine().ApplySharpeness(call.in, call.out, edges->ImageBuffer, edges->MaskBuffer,
+                                        call.setting, analysis().sharpnessInfo);
     }
 };
 

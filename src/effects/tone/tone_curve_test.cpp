@@ -51,8 +51,7 @@ TEST(ToneCurve, SharesAFinishedTableWithCopiesAndHost) {
     constexpr int32_t kLimited[] = {0, 3, 0, 3};
     EXPECT_EQ(curve->pnManualMappingTable, SharedArray(kLimited, 4));
 
-    CToneCurveRGBSetting copy;
-    EXPECT_EQ(copy.CopyFrom(curve.get()), S_OK);
+    CToneCurveRGBSetting copy = *curve;
     TrTaskInfo answer;
     EXPECT_EQ(copy.GetTrTaskInfo(answer), S_OK);
     const ChannelSetting& exported = answer.toneCurveRGBSetting;
