@@ -9,9 +9,7 @@
 #include <utility>
 
 namespace pixora::host {
-namespace {
 
-// Null for other tasks.
 FaceEffectSetting* FaceSetting(TrTaskInfo& task) {
     switch (task.eTaskID) {
         case TASK_EYE_ENLARGE:
@@ -24,8 +22,6 @@ FaceEffectSetting* FaceSetting(TrTaskInfo& task) {
             return nullptr;
     }
 }
-
-}  // namespace
 
 void Check(HRESULT hr, std::source_location where) {
     if (SUCCEEDED(hr)) return;

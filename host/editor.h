@@ -222,6 +222,9 @@ private:
     bool m_hasEffectInfo = false;
 };
 
+// The part of the record that its face task reads; null for other tasks.
+FaceEffectSetting* FaceSetting(TrTaskInfo& task);
+
 // The record of an output that is this picture.
 OutputBufferSetting OutputInto(Picture& picture);
 

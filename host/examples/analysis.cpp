@@ -68,8 +68,9 @@ void PaintRedEyes(Picture& picture) {
 }
 constexpr Sample kRedEyedPortrait{"red_eyed_portrait", "portrait.jpg", PaintRedEyes};
 
-// The user draws a box around each eye.
+// The user draws a box around each eye. The engine looks at faces as the last render has shown them.
 void RedEye(Editor& e) {
+    e.Render();
     for (const auto [x, y] : kEyes) {
         const int32_t reach = std::max(2, e.BufferX(.018));
         e.task.redEyeDetectionSetting = {

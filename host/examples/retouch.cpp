@@ -1,5 +1,6 @@
 // Spots and objects: covering one place of a photo with another.
 #include "example.h"
+#include "face_tools.h"
 
 namespace pixora::host {
 namespace {
@@ -82,12 +83,23 @@ void Wrinkle(Editor& e) {
     e.Push(TASK_WRINKLE_REMOVE);
 }
 
+// The removed wrinkle and the lightened cheek stay on their skin while the face gets slimmer.
+void FaceRetouch(Editor& e) {
+    e.Send(PointsRecord({FindFace(e, 1)}));
+    const MaskRef cheek = SendBrush(e, {{{.004, .022, 60}, {{.378, .27}, {.385, .295}}}});
+    Wrinkle(e);
+    AddMask(e.task.toneMaskSetting, cheek, {.dExposure = e.Slider(.5)});
+    e.Push(TASK_TONE_MASK);
+    PushFaces(e, TASK_FACE_THINNING, {{.nAmount = e.Slider(80), .nFaceID = 1}});
+}
+
 const Examples kExamples{
     {.name = "clone", .tool = Clone, .sample = kLandscape, .looks = {3}},
     {.name = "heal", .tool = Heal, .sample = kDustySky, .looks = {3}},
     {.name = "object_copy", .tool = ObjectCopy, .sample = kPortrait, .looks = {3}},
     {.name = "object_fill", .tool = ObjectFill, .sample = kPortrait, .looks = {3}},
     {.name = "wrinkle", .tool = Wrinkle, .sample = kCreasedCheek, .looks = {3}},
+    {.name = "face_retouch", .tool = FaceRetouch, .sample = kCreasedCheek, .firstVersion = EFFECT_VERSION_7},
 };
 
 }  // namespace

@@ -297,6 +297,10 @@ public:
     //
     // Every push of a spot adds one. To move or remove a spot, clear the list and push it anew: only the
     // spots that this changes are made again.
+    //
+    // Face tasks are pushed for each render, like the output, and leave the list whatever it answers. They
+    // work on the unedited picture, and cost nothing while they stay the same. A render answers E_FAIL for a
+    // face that has an amount and no points.
     virtual HRESULT Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTaskInfo* pTaskInfo) = 0;
 
     // The task list is sorted as it will run and holds the engine's own steps too. Pop takes its last task.
@@ -409,11 +413,13 @@ public:
     virtual HRESULT Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID,
                                           const BaseMaskClearInfo* pMaskClearInfo) = 0;
 
-    // Where the face effects of the last render put the points of a face. nFaceID of the record stays.
+    // Where the last successful render with a face task put the points of a face, about; all zero for a face
+    // that it did not know. nFaceID of the record stays.
     virtual HRESULT Query_FinalFeaturePoints(int32_t lImageID, int32_t lBufferID, FaceFeaturePoints* pFPTs,
                                              int32_t nFaceID) = 0;
 
-    // Where a point lay before the face effects moved it.
+    // Where a point of a picture of this size lay before the face effects moved it. Negative amounts count
+    // as 0. E_INVALIDARG for a face that cannot be thinned; the point then stays.
     virtual HRESULT Query_OriginalFeaturePoint(int32_t nWidth, int32_t nHeight,
                                                const OriginalFeaturePointQuery* pQOriFPtSetting) = 0;
 

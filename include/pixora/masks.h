@@ -125,7 +125,13 @@ struct FeaturePoint {
 };
 
 // The landmarks of one face. Points of an eye: left corner, top of the lid, right corner, bottom of the
-// lid, centre.
+// lid, centre. Left is the picture's left. Beside the eyes the effects read:
+//   nose          0 left wing, 2 right wing                                    (eye bags)
+//   mouth         0 left corner, 1 right corner, 2 upper lip, 5 lower lip      (thinning)
+//   faceOutline   0 chin, 5 left cheek, 7 right cheek                          (thinning)
+// A render answers PIXORA_E_FACE_GEOMETRY for eye bags unless corners, lids and pupil of both eyes are in
+// their order and above the nose, and for thinning unless the outer eye corners and the mouth lie within the
+// ellipse through chin and cheek. Of all masks only the dabs of a brush follow a face that changes shape.
 struct FaceFeaturePoints {
     int32_t nFaceID = 0;
     FeaturePoint reserved[8];

@@ -12,8 +12,6 @@ MISSING(Mesh_QueryMeshTable, int32_t, MeshTableInfo*)
 MISSING(Mesh_QueryValidMeshPoint, int32_t, int32_t, int32_t, MeshPoint*)
 MISSING(Mesh_IsEnableAddMeshPoint, int32_t, int32_t, const MeshPoint*, int32_t, int32_t*)
 MISSING(ReleaseAllLensBlurBuffers)
-MISSING(Query_FinalFeaturePoints, int32_t, int32_t, FaceFeaturePoints*, int32_t)
-MISSING(Query_OriginalFeaturePoint, int32_t, int32_t, const OriginalFeaturePointQuery*)
 MISSING(ReleaseLensBlurBuffers, int32_t, int32_t)
 
 #undef MISSING

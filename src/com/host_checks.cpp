@@ -50,6 +50,13 @@ HRESULT CheckEntries(const BaseMaskInfo& info, IsValid isValid) {
     return Require(std::all_of(pEntries, pEntries + std::max(info.nMaskEntryCount, 0), isValid));
 }
 
+HRESULT CheckPoints(const FeaturePointsInfo* pFeaturePointsInfo) {
+    CHECK_PTR(pFeaturePointsInfo);
+    return CheckEntries<FaceFeaturePoints>(*pFeaturePointsInfo, [](const auto& e) {
+        return AreFinite(e.lEye, e.rEye, e.nose, e.mouth, e.faceOutline);
+    });
+}
+
 HRESULT CheckMesh(const MeshData& mesh) {
     constexpr int32_t kGrid = 1;  // all grid modes have this bit
     const bool bGrid = mesh.eMeshMode & kGrid;
@@ -130,9 +137,7 @@ HRESULT CheckRecord(const BaseMaskInfo& info) {
                 return AreFinite(e.fCenterX, e.fCenterY, e.fLinearParam, e.fInnerDist, e.fOuterDist);
             });
         case MASK_TYPE_FEATURE_POINTS:
-            return CheckEntries<FaceFeaturePoints>(info, [](const auto& e) {
-                return AreFinite(e.lEye, e.rEye, e.nose, e.mouth, e.faceOutline);
-            });
+            return CheckPoints(dynamic_cast<const FeaturePointsInfo*>(&info));
         case MASK_TYPE_WARP: {
             const auto* pLiquifyInfo = dynamic_cast<const LiquifyMaskInfo*>(&info);
             CHECK_PTR(pLiquifyInfo);
@@ -153,6 +158,14 @@ HRESULT CheckRecord(const EffectInfo& info) {
         return CheckArray(info.brushPoints.pPoints, info.brushPoints.nCount);
     if (info.effectID == TASK_SELECTION) return CheckArray(info.pRuns, info.nRunCount);
     return S_OK;
+}
+
+HRESULT CheckRecord(const OriginalFeaturePointQuery& query) {
+    CHECK_HR(CheckPoints(query.pFeaturePointsInfo));
+    CHECK_PTR(query.pPt_InOut);
+    if (query.pEyeEnlarge) CHECK_HR(CheckFaces(*query.pEyeEnlarge));
+    if (query.pFaceThinning) CHECK_HR(CheckFaces(*query.pFaceThinning));
+    return Require(AreFinite(*query.pPt_InOut));
 }
 
 HRESULT CheckRecord(const ChannelSetting& curve) {

@@ -4,6 +4,7 @@
 
 #include "pixel/host_rows.h"
 #include "pixora/masks.h"
+#include "pixora/results.h"
 #include "pixora/task_info.h"
 #include "runtime/check.h"
 
@@ -39,6 +40,7 @@ HRESULT CheckSamples(const Buffer* pBufferData) {
 
 HRESULT CheckRecord(const BaseMaskInfo& info);
 HRESULT CheckRecord(const EffectInfo& info);
+HRESULT CheckRecord(const OriginalFeaturePointQuery& query);
 
 HRESULT CheckRecord(const ChannelSetting& curve);
 HRESULT CheckRecord(const GradientEffectSetting& setting);

@@ -396,7 +396,7 @@ TEST(MaskChecks, ArraysArePresent) {
          {MASK_TYPE_BRUSH, MASK_TYPE_GRADIENT, MASK_TYPE_SELECTION, MASK_TYPE_RAW, MASK_TYPE_ELLIPSE,
           MASK_TYPE_FEATURE_POINTS, MASK_TYPE_CIRCLE_FOCUS, MASK_TYPE_LINEAR_FOCUS}) {
         for (const int32_t nCount : {1, INT32_MAX, 0, -1}) {
-            const auto info = MaskInfo<BaseMaskInfo, void>(eMaskType, nullptr, nCount);
+            const auto info = MaskInfo<FeaturePointsInfo, void>(eMaskType, nullptr, nCount);
             EXPECT_EQ(CheckRecord(info), nCount > 0 ? E_POINTER : S_OK) << eMaskType << ' ' << nCount;
         }
     }

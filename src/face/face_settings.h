@@ -33,8 +33,10 @@ template <class Self>
 struct SingleFace : SingleFaceSetting {
     bool IsEqual(const SingleFaceSetting& face) const override {
         const auto* other = dynamic_cast<const Self*>(&face);
-        return other && nAmount == other->nAmount && HasSamePoints(*other);
+        return other && static_cast<const Self&>(*this).HasSameAmount(*other) && HasSamePoints(*other);
     }
+
+    bool HasSameAmount(const Self& other) const { return nAmount == other.nAmount; }
 
     // Faces without landmarks are never the same.
     bool HasSamePoints(const Self& other) const {
@@ -67,9 +69,8 @@ struct CSingleFaceEyeBagRemovalSetting final : SingleFace<CSingleFaceEyeBagRemov
 
     static auto Points(const FaceFeaturePoints& f) { return std::tie(f.lEye, f.rEye, f.nose); }
 
-    bool IsEqual(const SingleFaceSetting& face) const override {
-        return SingleFace::IsEqual(face) &&
-               dFeather == static_cast<const CSingleFaceEyeBagRemovalSetting&>(face).dFeather;
+    bool HasSameAmount(const CSingleFaceEyeBagRemovalSetting& other) const {
+        return nAmount == other.nAmount && dFeather == other.dFeather;
     }
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "face/feature_points.h"
 #include "masks/brush_strokes.h"
 #include "masks/ellipse.h"
 #include "masks/gradient.h"
@@ -40,10 +41,10 @@ constexpr MaskKind kMaskKinds[] = {
     {MASK_TYPE_WARP, Picture},
     {MASK_TYPE_MESH, Picture},
 
-    {.eType = MASK_TYPE_FEATURE_POINTS,
-     .eHome = BufferAndInformation,
-     .bClearRecord = false,
-     .hrNoBuffer = E_POINTER},
+    KeptBy<CFeaturePointsAdjuster>({.eType = MASK_TYPE_FEATURE_POINTS,
+                                    .eHome = BufferAndInformation,
+                                    .bClearRecord = false,
+                                    .hrNoBuffer = E_POINTER}),
 };
 
 template <class Matches>

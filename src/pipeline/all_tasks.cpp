@@ -26,6 +26,9 @@
 #include "effects/tone/tone.h"
 #include "effects/tone/tone_curve.h"
 #include "effects/twins.h"
+#include "face/eye_bags.h"
+#include "face/eye_enlarge.h"
+#include "face/face_thinning.h"
 #include "geometry/crop_rotate.h"
 #include "geometry/lens_correction.h"
 #include "geometry/post_vignette.h"
@@ -90,6 +93,18 @@ const TaskTable& AllTasks() {
         ToneTasks(),
         ToneTwins(),
         VelmorTasks(),
+        SpotTasks(),
+        PatchTasks(),
+        LevelTasks(),
+        ToneCurveTasks(),
+        CropRotateTasks(),
+        LevelTasks(),
+        ToneCurveTasks(),
+        CropRotateTasks(),
+        EyeBagTasks(),
+        EyeEnlargeTasks(),
+        FaceThinningTasks(),
+        LensCorrectTasks(),
         VignetteTasks(),
         WhiteBalanceTasks(),
         WhiteBalanceTwins(),

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "face/face_cache.h"
 #include "opencl/memory_pool.h"
 #include "opencl/status.h"
 #include "pipeline/step_time.h"
@@ -126,7 +127,7 @@ HRESULT BlockRun::Read(const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer
     std::ranges::copy(source.byHostData, buffer.byHostData.begin());
 
     // Without tasks nothing is written into the buffer, so the picture itself will do.
-    if (m_plan.groups.empty() && source.pBuffer) {
+    if (m_plan.groups.empty() && source.pBuffer && !m_plan.pFaceCache) {
         buffer.pBuffer = reinterpret_cast<uint16_t*>(source.Row(0));
         buffer.nWidth = source.nWidth;
         buffer.nHeight = source.nHeight;
@@ -136,6 +137,7 @@ HRESULT BlockRun::Read(const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer
     const StepTime time(PERFORMANCE_PREPARE,
                         m_sourceInfo.render.pOpenCL ? "(OCL)Create Buffer" : "Create Buffer");
     CHECK_HR(buffers.Next(rect, buffer));
+    if (m_plan.pFaceCache) return m_plan.pFaceCache->Read(m_sourceInfo.source, rect, buffer);
     return ReadHostRows(source, source.Rect(), buffer);
 }
 

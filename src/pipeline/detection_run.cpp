@@ -77,6 +77,7 @@ HRESULT Run(Renderer& renderer, RenderRequest edits, TaskID id, int32_t nVersion
             Answer& answer) {
     if (!renderer.Factory().Table().Find(id, nVersion)) return E_INVALIDARG;
     RenderRequest request{edits.region, std::move(edits.tasks), std::move(edits.infoTasks), edits.pSource};
+    request.bThroughFaces = id == TASK_DETECT_RED_EYE;  // red eyes are mended on that picture
     TaskList& tasks = request.tasks;
     std::erase_if(tasks,
                   [](const auto& task) { return IsOneShot(*task) || IsAmong(*task, kAlwaysExcluded); });

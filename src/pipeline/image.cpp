@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pipeline/face_run.h"
 #include "pipeline/render_plan.h"
 #include "pipeline/scale_task.h"
 #include "runtime/guarded.h"
@@ -98,6 +99,7 @@ HRESULT CImage::RunAllTask(const ROI& region) {
     bool bRefused = true;
     const HRESULT hr = Guarded([&] { return m_renderer.Render(HostRequest(region), &bRefused); });
     if (!bRefused) std::erase_if(m_ptrTaskInfos, [](const auto& task) { return IsOneShot(*task); });
+    std::erase_if(m_ptrTaskInfos, [](const auto& task) { return IsFaceTaskInfo(*task); });
     return FAILED(hr) && m_renderer.Properties()[RUN_OPENCL] ? PIXORA_E_OPENCL : hr;
 }
 

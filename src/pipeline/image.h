@@ -52,7 +52,8 @@ public:
     HRESULT CancelRunAllTask();  // stops a running render before its next task, and all later ones
 
     // Renders a region into the output of the task list. Queries, the output among them, and detections then
-    // leave the list, unless the call was refused: E_INVALIDARG, E_NOTIMPL and nothing written.
+    // leave the list, unless the call was refused: E_INVALIDARG, E_NOTIMPL and nothing written. Face tasks
+    // leave it in any case.
     HRESULT RunAllTask(const ROI& region);
 
     // For all else that is done with the buffer: answers work(renderer, request) under its lock. The request

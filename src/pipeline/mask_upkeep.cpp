@@ -70,12 +70,14 @@ void MaskUpkeep::ForgetUnnamed(const RenderRequest& request) {
     m_named = std::move(named);
 }
 
-void MaskUpkeep::Update(const RenderPlan& plan, const SourceInfo& source) {
+void MaskUpkeep::Update(const RenderPlan& plan, const SourceInfo& source,
+                        std::shared_ptr<const MaskMapping> pFaces) {
     // A side render without masks may have another source, and leaves the mappings of the host's list alone.
     const auto namesMasks = [](const PlannedTask& task) { return !MasksOf(*task.setting).empty(); };
     if (!source.render.bHostList && std::ranges::none_of(plan.blockTasks, namesMasks)) return;
 
     MaskRender render{source, m_services};
+    if (pFaces) render.mappings.push_back(std::move(pFaces));
     for (const PlannedTask& task : plan.blockTasks) {
         if (const auto* mover = dynamic_cast<const MovesMasks*>(task.processor)) {
             if (auto mapping = mover->GetMaskMapping(*task.setting, source))

@@ -14,6 +14,8 @@
 
 namespace pixora {
 
+class CFaceBeautifyCacheManager;
+
 // Tasks that run one after another on the same rectangle, or a single one that reads more than it leaves: one
 // with a margin, or one that needs a second buffer. The rectangles are those of each block, in the
 // coordinates of the picture.
@@ -37,6 +39,7 @@ struct RenderPlan {
 
     MVRECT rectSource;  // the part of the picture that the blocks make
     MVRECT rectFront;   // what they read for it, with the margins of all tasks
+    const CFaceBeautifyCacheManager* pFaceCache = nullptr;  // what lies in it they read from there
 
     PlannedTasks front;  // steps on the whole picture, before the blocks
     PlannedTasks tail;   // and behind them

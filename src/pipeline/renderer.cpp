@@ -2,9 +2,11 @@
 
 #include <optional>
 
+#include "face/face_data_cache.h"
 #include "opencl/memory_pool.h"
 #include "opencl/status.h"
 #include "pipeline/block_run.h"
+#include "pipeline/face_run.h"
 #include "pipeline/information_image.h"
 #include "pipeline/render_plan.h"
 #include "pipeline/step_time.h"
@@ -63,6 +65,7 @@ struct Renderer::Run {
     SourceInfo& source;
     const RenderPlanner& planner;
     RenderPlan& plan;
+    CFaceBeautifyTasks& faces;
     TaskRunner runner;
 };
 
@@ -71,13 +74,15 @@ Renderer::Renderer(const ImageProperty& property, const SourceInfo& source, Kept
     : m_SourceInfo(source),
       m_pInformation(pInformation),
       m_services{keptByPicture},
-      m_factory(*property.pTaskTable, *property.pEffectHandler, m_services) {
+      m_factory(*property.pTaskTable, *property.pEffectHandler, m_services),
+      m_FaceDataCache(m_services.buffer.Get<CFaceDataCache>()) {
     ApplyProperty(property.nPropertyValues);
 }
 
 void Renderer::ApplyProperty(const PropertyBlock& values) {
     m_nPropertyValues = values;
     m_DataCacheManager.SetEnable(values[RUN_CACHE_DATA]);
+    m_FaceDataCache.SetEnable(values[RUN_CACHE_DATA]);
     m_ImageCacheManager.SetCacheImageEnable(values[RUN_CACHE_IMAGE]);
     if (!values[RUN_FAST_MASK]) m_fastMask.Release();
 }
@@ -96,8 +101,11 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
                      .pOpenCL = device.Pool()};
     const RenderPlanner planner(
         {source, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock});
+    CFaceBeautifyTasks faces(request, source, m_services, m_factory);
     HRESULT hr = WithoutExceptions([&]() -> HRESULT {
-        CHECK_HR(planner.Plan(request.region, m_masks.WithBrushTask(request.tasks), plan));
+        TaskList tasks = m_masks.WithBrushTask(request.tasks);
+        CHECK_HR(faces.Plan(tasks));
+        CHECK_HR(planner.Plan(request.region, std::move(tasks), plan));
         return m_masks.Check(plan);
     });
     if (pbRefused) *pbRefused = FAILED(hr);
@@ -105,9 +113,11 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
 
     const StepTime time(PERFORMANCE_RUN, bOpenCL ? "(OCL) Run All Task" : "Run All Task");
     hr = WithoutExceptions([&] {
-        return RunPlan({request, source, planner, plan, TaskRunner(m_EffectDataPool, bOpenCL)});
+        return RunPlan({request, source, planner, plan, faces, TaskRunner(m_EffectDataPool, bOpenCL)});
     });
-    return FAILED(hr) ? hr : S_OK;
+    if (FAILED(hr)) return hr;
+    faces.KeepFinalPoints();
+    return S_OK;
 }
 
 // A task whose information or effect data cannot be made goes on without, and most tasks then fail. The
@@ -115,7 +125,8 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
 HRESULT Renderer::RunPlan(const Run& run) {
     RenderPlan& plan = run.plan;
     if (run.request.bHostList) m_masks.ForgetUnnamed(run.request);
-    HRESULT hrMissing = m_pInformation ? m_pInformation->Update(run.request, m_nPropertyValues) : S_OK;
+    HRESULT hrMissing =
+        m_pInformation ? m_pInformation->Update(run.faces.ForInformation(), m_nPropertyValues) : S_OK;
     if (hrMissing == E_OUTOFMEMORY || (FAILED(hrMissing) && run.source.render.IsCancelled()))
         return hrMissing;
 
@@ -127,8 +138,11 @@ HRESULT Renderer::RunPlan(const Run& run) {
                        [&] { return run.runner.RunWithoutPixels(plan.front, run.source); }));
     }
 
-    m_masks.Update(plan, run.source);
-    if (run.request.bCaches) UpdateConditions(run.source.render);
+    if (const HRESULT hr = LOG_HR(run.faces.Run(plan, run.planner, run.runner)); FAILED(hr))
+        return FAILED(hrMissing) ? hrMissing : hr;
+
+    m_masks.Update(plan, run.source, run.faces.GetMaskMapping());
+    if (run.request.bCaches) UpdateConditions(run);
     const auto subRegion = KeepsPicture(run) ? m_fastMask.FindSubRegion(plan, run.source) : std::nullopt;
     if (run.request.bCaches && !subRegion) {
         m_masks.BeginFullRender(plan, run.source,
@@ -149,10 +163,12 @@ bool Renderer::KeepsPicture(const Run& run) const {
 }
 
 // Every task makes another picture where these changed, so the caches start anew.
-void Renderer::UpdateConditions(const RenderContext& render) {
+void Renderer::UpdateConditions(const Run& run) {
+    const RenderContext& render = run.source.render;
     const OclTarget target = render.pOpenCL ? render.pOpenCL->Target() : OclTarget();
     std::vector<int64_t> conditions{s_lEnableProPhotoRGB, m_nPropertyValues[RUN_OPENCL],
-                                    reinterpret_cast<int64_t>(target.device.get()), target.bSharedMemory};
+                                    reinterpret_cast<int64_t>(target.device.get()), target.bSharedMemory,
+                                    run.plan.pFaceCache ? run.plan.pFaceCache->GetRevision() : 0};
     if (conditions == m_conditions) return;
     m_conditions = std::move(conditions);
     m_ImageCacheManager.ResetSnapShot();
@@ -211,7 +227,7 @@ HRESULT Renderer::RunAllTaskFastMask(const Run& run, const MVRECT& subRegion, HR
         const RenderRequest request;
         SourceInfo source = run.source;
         source.render.bCaches = source.render.bHostList = false;
-        const Run small{request, source, run.planner, plan, run.runner};
+        const Run small{request, source, run.planner, plan, run.faces, run.runner};
         CHECK_HR(m_fnGenerateEffectData(small, hrMissing));
         CHECK_HR(m_fnProcessBlock(small, m_fastMask.Picture().Output(subRegion)));
     }

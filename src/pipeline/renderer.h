@@ -16,6 +16,8 @@
 
 namespace pixora {
 
+class CFaceBeautifyTasks;
+class CFaceDataCache;
 class InformationImage;
 struct RenderPlan;
 class RenderPlanner;
@@ -29,6 +31,7 @@ struct RenderRequest {
     const SourceInfo* pSource = nullptr;  // another picture than the buffer's, with its scales
     bool bCaches = false;                 // uses and renews snapshots and data caches, where they are on
     bool bHostList = false;               // the tasks are the host's edits: what they do not name may go
+    bool bThroughFaces = false;           // another list sees the faces that the last host render showed
     const std::atomic<bool>* pCancelled = nullptr;  // once set, no further task runs
 };
 
@@ -60,7 +63,7 @@ private:
     struct Run;
 
     HRESULT RunPlan(const Run& run);
-    void UpdateConditions(const RenderContext& render);
+    void UpdateConditions(const Run& run);
     HRESULT m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing);
     bool KeepsPicture(const Run& run) const;
     HRESULT MakePicture(const Run& run, HRESULT& hrMissing);
@@ -77,6 +80,7 @@ private:
     CTaskProcessorFactory m_factory;
     CEffectDataContainer& m_EffectDataPool = m_services.picture.Get<CEffectDataContainer>();
     CDataCacheManager& m_DataCacheManager = m_services.buffer.Get<CDataCacheManager>();
+    CFaceDataCache& m_FaceDataCache;
     CImageCacheManager& m_ImageCacheManager = m_services.buffer.Get<CImageCacheManager>();
     MaskUpkeep m_masks{m_services, m_factory};
     FastMask m_fastMask{m_services, m_factory};

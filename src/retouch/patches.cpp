@@ -91,7 +91,8 @@ HRESULT PatchStore::GenerateObjects(const CObjectGenerateSetting& setting, const
         if (!pSelection) return E_INVALIDARG;
         recipes.push_back({record.Rects(), record, pSelection->revision});
     }
-    return Generate(std::move(recipes), source, pNoise, m_objects);
+    // The face run pastes them in front of the noise removal.
+    return Generate(std::move(recipes), source, source.render.bFaces ? nullptr : pNoise, m_objects);
 }
 
 HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInfo& source,

@@ -22,6 +22,7 @@ struct RenderContext {
     MVRECT rectFront;                  // all that its blocks read
     bool bHostList = false;  // it renders the host's edits, so what they do not name may be forgotten
     bool bCaches = false;    // it may change what is kept for the next render
+    bool bFaces = false;     // its blocks begin with what the face run has made of the source
     bool bVideoMode = false;
     const std::atomic<bool>* pCancelled = nullptr;
     CMemoryPool* pOpenCL = nullptr;  // its device and the memory shared with that; null: no twin runs

@@ -5,6 +5,7 @@
 #include "bridges/draxil_loader.h"
 #include "bridges/velmor_adapter.h"
 #include "pixel/pixel_words.h"
+#include "runtime/copy_plane.h"
 #include "runtime/rect.h"
 #include "tasks/masked_task.h"
 #include "tasks/no_setting_task.h"
@@ -163,6 +164,18 @@ HRESULT CMvNoiseRemove::NoiseRemove(PixelBuffer& pixelBufferDst, const MVRECT& r
     return m_photoDenoise.Denoise(pixelBufferDst, part.left, part.top, nV5Extra);
 }
 
+HRESULT CMvNoiseRemove::BlockNoiseRemove(const PixelBuffer& block, int32_t nBlockIndex, const MVRECT& rect,
+                                         const CNoiseSetting& setting, int32_t nV5Extra) {
+    CHECK_HR(CheckValues(setting));
+    Denoiser& denoiser = m_photoDenoiseMask.at(nBlockIndex);
+    CHECK_HR(denoiser.Create(setting.eEffectVersion, IsFilm(setting)));
+    CHECK_HR(denoiser.Prepare(RecordOf(block), false, setting));
+    OwnedPixelBuffer denoised;
+    CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 4, denoised));
+    CHECK_HR(denoiser.Denoise(denoised, rect.left, rect.top, nV5Extra));
+    return CopyPlane<uint16_t>(denoised.View(), block.Sub(rect).View());
+}
+
 HRESULT CMvNoiseRemove::MaskNoiseRemove(const PixelBuffer& pixelBufferDst, int32_t nBlockIndex,
                                         std::span<const MaskView> masks,
                                         std::span<const CNoiseSetting> settings) {
@@ -234,6 +247,7 @@ struct CInternalNoiseInfo final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSet
     bool HasNoEffect(const CNoiseSetting& setting) const override { return !setting.HasAmount(); }
 
     HRESULT Process(const Call& call) const override {
+        if (call.source.render.bFaces) return S_OK;
         const HostRows& source = call.source.source;
         const MVRECT rect =
             GrowWithin(call.source.render.rectFront, CMvNoiseRemove::kNeighborSize, source.Rect());
@@ -241,12 +255,21 @@ struct CInternalNoiseInfo final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSet
     }
 };
 
-// Fills its block from the source, so it needs no margin and must be the first task of the blocks.
+// Fills its block from the source, so it needs no margin and must be the first task of the blocks. The
+// source knows nothing of faces: with those it denoises what its block was given.
 struct CSetNoise final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSetting>> {
     bool HasNoEffect(const CNoiseSetting& setting) const override { return !setting.HasAmount(); }
 
+    int32_t OverlapSize(const SourceInfo& source, const CNoiseSetting&) const override {
+        return source.render.bFaces ? CMvNoiseRemove::kNeighborSize : 0;
+    }
+
     HRESULT Process(const Call& call) const override {
-        return denoiser().NoiseRemove(call.out, call.source.rectInput, call.source.nBlockOverlap);
+        const SourceInfo& source = call.source;
+        if (!source.render.bFaces)
+            return denoiser().NoiseRemove(call.out, source.rectInput, source.nBlockOverlap);
+        return denoiser().BlockNoiseRemove(call.out, source.nBlockIndex, source.OutputInInput(), call.setting,
+                                           source.nBlockOverlap);
     }
 };
 

@@ -95,6 +95,11 @@ public:
     // the prepared region. Blocks may call side by side.
     HRESULT NoiseRemove(PixelBuffer& pixelBufferDst, const MVRECT& rect, int32_t nV5Extra = 0) const;
 
+    // Denoises a rectangle of a block where it stands, and reads kNeighborSize around it. Blocks with
+    // different indices may call side by side.
+    HRESULT BlockNoiseRemove(const PixelBuffer& block, int32_t nBlockIndex, const MVRECT& rect,
+                             const CNoiseSetting& setting, int32_t nV5Extra);
+
     // Denoises a block where it stands, under each mask by its setting, one after the other: each with an
     // amount reads kNeighborSize around. Blocks with different indices may call side by side. E_FAIL without
     // the module; E_INVALIDARG for an index above 15, or a mask that is missing or smaller than the block.

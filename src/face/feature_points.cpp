@@ -1,0 +1,56 @@
+#include "face/feature_points.h"
+
+#include <cstring>
+#include <span>
+
+#include "runtime/rect.h"
+
+namespace pixora {
+namespace {
+
+FaceFeaturePoints Divided(FaceFeaturePoints face, double dScale) {
+    for (const auto group : std::initializer_list<std::span<FeaturePoint>>{
+             face.reserved, face.lEye, face.rEye, face.nose, face.mouth, face.faceOutline}) {
+        for (FeaturePoint& point : group) point = {point.x / dScale, point.y / dScale};
+    }
+    return face;
+}
+
+}  // namespace
+
+MVRECT PixelsWithin(const MVRECT& picture, double left, double top, double right, double bottom) {
+    const auto whole = [](double edge) { return SaturatingCast<int32_t>(edge); };
+    return PartWithin(picture, whole(left), whole(top), whole(right), whole(bottom));
+}
+
+bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b) {
+    constexpr size_t kFirst = offsetof(FaceFeaturePoints, reserved);
+    const auto bytes = [](const FaceFeaturePoints& face) { return reinterpret_cast<const char*>(&face); };
+    return std::memcmp(bytes(a) + kFirst, bytes(b) + kFirst, sizeof(a) - kFirst) == 0;
+}
+
+HRESULT CFeaturePointsAdjuster::Add(const BaseMaskInfo& record, const RecordTarget& target) {
+    FaceFeaturePointsMap source = m_source;
+    bool bChanged = false;
+    for (int32_t i = 0; i < record.nMaskEntryCount; ++i) {
+        const FaceFeaturePoints face =
+            Divided(static_cast<const FaceFeaturePoints*>(record.pMaskEntries)[i], target.fScale);
+        auto& known = source[face.nFaceID];
+        if (known && AreSamePoints(*known, face)) continue;
+        known = std::make_shared<FaceFeaturePoints>(face);
+        bChanged = true;
+    }
+    m_source = std::move(source);
+    if (bChanged) m_revision = NewRevision();
+    return S_OK;
+}
+
+void CFeaturePointsAdjuster::GetWorkFeaturePoints(FaceFeaturePoints& points, int32_t nFaceID,
+                                                  float fRatio) const {
+    const int32_t nHostsID = points.nFaceID;
+    const auto found = m_work.find(nFaceID);
+    points = found == m_work.end() ? FaceFeaturePoints() : Divided(*found->second, fRatio);
+    points.nFaceID = nHostsID;
+}
+
+}  // namespace pixora

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "face/face_settings.h"
+#include "tasks/mask_maker.h"
+
+namespace pixora {
+
+using EyePoints = FeaturePoint[5];
+enum EyePoint { kLeftCorner, kLidTop, kRightCorner, kLidBottom, kPupil };
+
+inline double Distance(const FeaturePoint& a, const FeaturePoint& b) {
+    return std::hypot(a.x - b.x, a.y - b.y);
+}
+inline FeaturePoint Middle(const FeaturePoint& a, const FeaturePoint& b) {
+    return {(a.x + b.x) / 2, (a.y + b.y) / 2};
+}
+
+// The part of the picture within four edges, which are cut to whole pixels. They may be any number.
+MVRECT PixelsWithin(const MVRECT& picture, double left, double top, double right, double bottom);
+
+// To the bit.
+bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b);
+
+// The faces of one buffer, in its pixels: where the host says they are, and where the last render with a face
+// task has put them.
+class CFeaturePointsAdjuster final : public RecordStore {
+public:
+    HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) override;
+
+    const FaceFeaturePointsMap& GetSrcFPtsMapRef() const { return m_source; }
+    Revision GetRevision() const { return m_revision; }  // of those
+
+    void SetWorkFeaturePoints(FaceFeaturePointsMap points) { m_work = std::move(points); }
+
+    // For a buffer of this ratio. An unknown face is all zero; the record keeps its identifier.
+    void GetWorkFeaturePoints(FaceFeaturePoints& points, int32_t nFaceID, float fRatio) const;
+
+private:
+    FaceFeaturePointsMap m_source;
+    FaceFeaturePointsMap m_work;
+    Revision m_revision = 0;
+};
+
+}  // namespace pixora

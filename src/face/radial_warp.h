@@ -1,0 +1,26 @@
+// What larger eyes and a slimmer face have in common: each pixel is read from along its line to a centre.
+#pragma once
+
+#include <cmath>
+
+#include "pixel/pixel_buffer.h"
+
+namespace pixora {
+
+// From 1 in the middle of a circle to 0 on it, by the squared distance as a share of the squared radius.
+inline double Falloff(double dShare) {
+    return std::pow((std::cos(3.141592654 * std::sqrt(dShare)) + 1) / 2, 0.7);
+}
+
+// How strongly the pixels of a rectangle of the picture are moved, from 0 to 65535.
+struct WarpWeights {
+    MVRECT rect;
+    OwnedBuffer<uint16_t> plane;
+};
+
+// Writes the pixels that have a weight; both buffers show `area` of the picture. A pixel is read from further
+// out by weight × dFactor of its distance from the centre, but from no further than the area reaches.
+HRESULT WarpRadially(const PixelBuffer& in, const PixelBuffer& out, const MVRECT& area,
+                     const WarpWeights& weights, int32_t nCenterX, int32_t nCenterY, double dFactor);
+
+}  // namespace pixora
