@@ -268,11 +268,14 @@ public:
     // for an unknown mesh, in whose place a regular grid of the offered size is written.
     virtual HRESULT Mesh_QueryMeshTable(int32_t lImageID, MeshTableInfo* pMeshTable) = 0;
 
-    // Moves the destination of a dragged point to the nearest place where the mesh does not fold.
+    // Moves the destination of a dragged point to the nearest place where the mesh does not fold, or to where
+    // the point is if its neighbours leave it no room of nRadius. E_INVALIDARG: its source is no control
+    // point.
     virtual HRESULT Mesh_QueryValidMeshPoint(int32_t lImageID, int32_t nWarpMeshID, int32_t nRadius,
                                              MeshPoint* pMeshPoint) = 0;
 
-    // Whether a point can be added there: not within nRadius of the lines that the mesh has.
+    // Whether a point can be added at its destination: not within nRadius of both a row and a column.
+    // E_INVALIDARG outside the picture. For both methods an unknown or closed mesh is the four corners.
     virtual HRESULT Mesh_IsEnableAddMeshPoint(int32_t lImageID, int32_t nWarpMeshID,
                                               const MeshPoint* pMeshPoint, int32_t nRadius,
                                               int32_t* pbIsEnable) = 0;
@@ -291,7 +294,10 @@ public:
     // Makes a running render stop soon; it then answers a failure.
     virtual HRESULT Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
 
-    // The order of the pushes does not matter, except among spots, objects and warps. Tasks that set an
+    // Spots and objects are made from the unwarped picture and pasted at their own coordinates, also where a
+    // warp has moved what lies around them. Masks and analyses do not follow a warp either.
+    //
+    // The order of the pushes does not matter, except among spots and objects. Tasks that set an
     // exposure share it, and the first of them says in which version it is applied. Coordinates are rounded
     // to pixels of the buffer; Image_GetTask tells how large the output of a crop is.
     //
@@ -316,9 +322,9 @@ public:
 
     // ---- Masks, face points and warps, which tasks refer to ----
     //
-    // These calls wait for a running render of the buffer. A record that is refused leaves nothing. A render
-    // that needs a mask which is not there answers E_INVALIDARG; a brush mask is there once it has a
-    // BrushMaskInfo, or while a task names it that decides how it starts.
+    // These calls wait for a running render of the buffer; warps do not, and count from the next. A record
+    // that is refused leaves nothing. A render that needs a mask which is not there answers E_INVALIDARG; a
+    // brush mask is there once it has a BrushMaskInfo, or while a task names it that decides how it starts.
     //
     // A mask is forgotten by the first render of its buffer whose tasks no longer name it, if those of the
     // render before did. A task names its masks also while its amount is 0.

@@ -168,22 +168,34 @@ struct FeaturePointsInfo : BaseMaskInfo {
     FeaturePointsInfo() : BaseMaskInfo(MASK_TYPE_FEATURE_POINTS) {}
 };
 
+// Warps belong to the picture, whichever buffer they are sent to, and stay until they are cleared. They lie
+// on top of each other in the order in which they were sent. Each moved mesh is one entry of that list, and
+// so are all strokes between two such meshes. A TASK_LIQUIFY or TASK_MESH_WARP names what is applied.
+//
+// Protection holds only within its entry, and a warp mask (MASK_TYPE_WARP in a task) shows only the last
+// entry, so a moved mesh ends both. All warp masks of a task are drawn as one: a task with amounts for each
+// mask fails when it names two. A clear reaches only the last entry that has an effect, and otherwise answers
+// S_OK.
+
+// The first point of a stroke only sets the brush down. A point that is repeated acts with its full strength
+// each time; on the move all modes but LIQUIFY_PUSH have a fifth of it. Other values push, with that fifth.
+// Strokes fade out within a fifth of their radius from the border, under partial protection twice as fast.
 enum LiquifyMode : int32_t {
-    LIQUIFY_PUSH = 0,  // moves pixels along the stroke
-    LIQUIFY_RADIAL_1 = 1,
-    LIQUIFY_RADIAL_2 = 2,
-    LIQUIFY_RESTORE = 3,
-    LIQUIFY_PROTECT = 4,  // holds other strokes back, and paints the warp mask
-    LIQUIFY_MIRRORED_1 = 5,
-    LIQUIFY_MIRRORED_2 = 6,
+    LIQUIFY_PUSH = 0,        // moves pixels along the stroke
+    LIQUIFY_RADIAL_1 = 1,    // swells
+    LIQUIFY_RADIAL_2 = 2,    // shrinks
+    LIQUIFY_RESTORE = 3,     // takes back up to half of all warping so far, that of meshes too
+    LIQUIFY_PROTECT = 4,     // holds later strokes back, and paints the warp mask; from its first point on
+    LIQUIFY_MIRRORED_1 = 5,  // makes narrower and taller
+    LIQUIFY_MIRRORED_2 = 6,  // makes wider and flatter
 };
 
 struct LiquifyPointSetting {
     int32_t nMaskID = 0;
     int32_t nX = 0;
     int32_t nY = 0;
-    int32_t nRadius = 0;
-    int32_t nStrength = 0;  // percent
+    int32_t nRadius = 0;    // below 1 the point warps nothing
+    int32_t nStrength = 0;  // percent; protection is always full
     uint8_t byReserved0 = 0;
     uint8_t bStrokeStart = 0;  // begins a new stroke
     uint8_t bErase = 0;        // LIQUIFY_PROTECT only: takes protection away
@@ -215,14 +227,17 @@ struct MeshPoint {
 };
 
 // A grid has fixed rows and columns; a free mesh starts with the four corners and grows by added points.
+// Either spans the picture times the fScale of SetImage, up to 2^20 a side. A record of another kind or size
+// than its mesh starts a fresh one on top of it, and so does one that comes after a stroke has closed the
+// mesh. What no cell covers, where border points have left their border, is read from the left or top edge.
 enum MeshMode : int32_t {
-    MESH_GRID_MOVE = 1,
-    MESH_GRID_DEFAULT = 17,  // as MESH_GRID_MOVE, on a grid of 2 x 2
-    MESH_GRID_RESET = 33,    // all points back to their places; the points of the record are ignored
+    MESH_GRID_MOVE = 1,      // gives the points with these sources their destinations, within the picture
+    MESH_GRID_DEFAULT = 17,  // the same
+    MESH_GRID_RESET = 33,    // a fresh grid on top of a moved one; the points of the record are ignored
     MESH_FREE_KEEP = 2,      // no edit
-    MESH_FREE_ADD = 18,
-    MESH_FREE_DELETE = 34,
-    MESH_FREE_MOVE = 50,
+    MESH_FREE_ADD = 18,      // a row and a column through each destination, unless one lies within nRadius
+    MESH_FREE_DELETE = 34,   // the row and the column through each source; the borders stay
+    MESH_FREE_MOVE = 50,     // as MESH_GRID_MOVE
 };
 
 struct MeshData {
@@ -233,7 +248,7 @@ struct MeshData {
     int32_t nColumns = 0;
     int32_t nPointCount = 0;
     const MeshPoint* pMeshPoints = nullptr;
-    int32_t nRadius = 0;  // how near a point counts as hit when points are added or deleted
+    int32_t nRadius = 0;  // 0 or more: how far from its neighbours an added line must lie
 };
 
 struct MeshDataInfo : BaseMaskInfo {

@@ -511,7 +511,7 @@ struct LensCorrectRecord {
 };
 
 struct MeshWarpSetting {
-    int32_t nWarpMaskID[kMaxTaskMasks] = {};  // meshes to apply, in this order
+    int32_t nWarpMaskID[kMaxTaskMasks] = {};  // meshes to apply, in the order in which they were sent
     int32_t nCount = 0;                       // 0..46
 };
 

@@ -8,9 +8,6 @@ namespace pixora {
         return E_NOTIMPL;                \
     }
 
-MISSING(Mesh_QueryMeshTable, int32_t, MeshTableInfo*)
-MISSING(Mesh_QueryValidMeshPoint, int32_t, int32_t, int32_t, MeshPoint*)
-MISSING(Mesh_IsEnableAddMeshPoint, int32_t, int32_t, const MeshPoint*, int32_t, int32_t*)
 MISSING(ReleaseAllLensBlurBuffers)
 MISSING(ReleaseLensBlurBuffers, int32_t, int32_t)
 

@@ -57,10 +57,14 @@ HRESULT CheckPoints(const FeaturePointsInfo* pFeaturePointsInfo) {
     });
 }
 
+bool IsGridSize(int32_t nRows, int32_t nColumns) {
+    return IsWithin(nRows, 2, 4096) && IsWithin(nColumns, 2, 4096);
+}
+
 HRESULT CheckMesh(const MeshData& mesh) {
     constexpr int32_t kGrid = 1;  // all grid modes have this bit
     const bool bGrid = mesh.eMeshMode & kGrid;
-    if (bGrid && !(IsWithin(mesh.nRows, 2, 4096) && IsWithin(mesh.nColumns, 2, 4096))) return E_INVALIDARG;
+    if (bGrid && !IsGridSize(mesh.nRows, mesh.nColumns)) return E_INVALIDARG;
     return CheckArray(mesh.pMeshPoints, mesh.nPointCount);
 }
 
@@ -151,6 +155,10 @@ HRESULT CheckRecord(const BaseMaskInfo& info) {
         default:
             return CheckArray(info.pMaskEntries, info.nMaskEntryCount);
     }
+}
+
+HRESULT CheckRecord(const MeshTableInfo& table) {
+    return table.pMeshCtlPoints ? Require(IsGridSize(table.nRows, table.nColumns)) : E_POINTER;
 }
 
 HRESULT CheckRecord(const EffectInfo& info) {

@@ -41,6 +41,7 @@ HRESULT CheckSamples(const Buffer* pBufferData) {
 HRESULT CheckRecord(const BaseMaskInfo& info);
 HRESULT CheckRecord(const EffectInfo& info);
 HRESULT CheckRecord(const OriginalFeaturePointQuery& query);
+HRESULT CheckRecord(const MeshTableInfo& table);
 
 HRESULT CheckRecord(const ChannelSetting& curve);
 HRESULT CheckRecord(const GradientEffectSetting& setting);

@@ -8,6 +8,7 @@
 #include "masks/gradient.h"
 #include "masks/raw_mask.h"
 #include "masks/selection_mask.h"
+#include "warp/warp_mask.h"
 
 namespace pixora {
 namespace {
@@ -38,8 +39,8 @@ constexpr MaskKind kMaskKinds[] = {
     {MASK_TYPE_CIRCLE_FOCUS},
     {MASK_TYPE_LINEAR_FOCUS},
 
-    {MASK_TYPE_WARP, Picture},
-    {MASK_TYPE_MESH, Picture},
+    KeptBy<LiquifyRecords, WarpMaskMaker>({MASK_TYPE_WARP, Picture}),
+    KeptBy<MeshRecords>({MASK_TYPE_MESH, Picture}),
 
     KeptBy<CFeaturePointsAdjuster>({.eType = MASK_TYPE_FEATURE_POINTS,
                                     .eHome = BufferAndInformation,

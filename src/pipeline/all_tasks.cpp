@@ -40,6 +40,8 @@
 #include "retouch/red_eye_detection.h"
 #include "retouch/spot_detection.h"
 #include "tasks/output_task.h"
+#include "warp/warp_apply.h"
+#include "warp/warp_generate.h"
 
 namespace pixora {
 
@@ -106,6 +108,8 @@ const TaskTable& AllTasks() {
         FaceThinningTasks(),
         LensCorrectTasks(),
         VignetteTasks(),
+        WarpApplyTasks(),
+        WarpGenerateTasks(),
         WhiteBalanceTasks(),
         WhiteBalanceTwins(),
         // clang-format on

@@ -25,6 +25,7 @@ bool StaysTheSame(const PlannedTask& then, const PlannedTask& now) {
 // Where a change of the task's input shows in its output. None for a task that moves pixels.
 std::optional<MVRECT> Spread(const PlannedTask& task, const SourceInfo& source, const MVRECT& changed) {
     if (changed.IsEmpty()) return changed;
+    if (task.ID() == TASK_APPLY_WARP) return {};  // it rounds what it reads, and so may seem to move nothing
     const MVRECT picture = source.source.Rect();
     const MVRECT spread = GrowWithin(changed, task.processor->GetOverlapSize(source, *task.setting), picture);
     if (task.processor->IsInPlace()) return spread;

@@ -30,13 +30,15 @@ HRESULT ClearIn(CImage& image, const MaskKind& kind, Clear clear) {
 
 }  // namespace
 
+RecordTarget CMasterImage::FullPicture() const {
+    return TargetOf(m_Property.SourceAt(1.0f, m_Property.buffer));
+}
+
 HRESULT CMasterImage::AddEffectInfo(int32_t nBufferID, const BaseMaskInfo& maskInfo) {
     const MaskKind* pKind = FindMaskKind(maskInfo.effectID);
     if (!pKind) return E_INVALIDARG;
     if (!pKind->store) return E_NOTIMPL;
-    if (pKind->eHome == RecordHome::Picture) {
-        return pKind->store(m_kept).Add(maskInfo, TargetOf(m_Property.SourceAt(1.0f, m_Property.buffer)));
-    }
+    if (pKind->eHome == RecordHome::Picture) return pKind->store(m_kept).Add(maskInfo, FullPicture());
     const auto pImage = GetImage(nBufferID);
     if (!pImage) {
         DbgLog("Image_AddEffectInfo Buffer ID: (%d) fail..", nBufferID);

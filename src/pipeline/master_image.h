@@ -46,6 +46,7 @@ public:
 
     // What all buffers share.
     Kept& KeptByPicture() { return m_kept; }
+    RecordTarget FullPicture() const;
 
     // Before the engines go.
     HRESULT ReleaseTaskProcessors();

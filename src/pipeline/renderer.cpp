@@ -14,6 +14,7 @@
 #include "runtime/configuration.h"
 #include "runtime/guarded.h"
 #include "tasks/output_task.h"
+#include "warp/warp_store.h"
 
 namespace pixora {
 namespace {
@@ -75,6 +76,7 @@ Renderer::Renderer(const ImageProperty& property, const SourceInfo& source, Kept
       m_pInformation(pInformation),
       m_services{keptByPicture},
       m_factory(*property.pTaskTable, *property.pEffectHandler, m_services),
+      m_warps(keptByPicture.Get<CWarpingContainer>()),
       m_FaceDataCache(m_services.buffer.Get<CFaceDataCache>()) {
     ApplyProperty(property.nPropertyValues);
 }
@@ -90,6 +92,7 @@ void Renderer::ApplyProperty(const PropertyBlock& values) {
 HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
     const bool bOpenCL = m_nPropertyValues[RUN_OPENCL];
     RenderDevice device(bOpenCL, m_factory);
+    const CWarpingContainer::Hold warps(m_warps);
     RenderPlan plan;
     SourceInfo source = request.pSource ? *request.pSource : m_SourceInfo;
     source.render = {.nSerial = NewRevision(),

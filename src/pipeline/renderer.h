@@ -18,6 +18,7 @@ namespace pixora {
 
 class CFaceBeautifyTasks;
 class CFaceDataCache;
+class CWarpingContainer;
 class InformationImage;
 struct RenderPlan;
 class RenderPlanner;
@@ -78,6 +79,7 @@ private:
 
     ImageServices m_services;
     CTaskProcessorFactory m_factory;
+    CWarpingContainer& m_warps;
     CEffectDataContainer& m_EffectDataPool = m_services.picture.Get<CEffectDataContainer>();
     CDataCacheManager& m_DataCacheManager = m_services.buffer.Get<CDataCacheManager>();
     CFaceDataCache& m_FaceDataCache;

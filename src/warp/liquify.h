@@ -1,6 +1,11 @@
 #pragma once
 
+#include <optional>
+
+#include "pixel/pixel_buffer.h"
 #include "tasks/setting.h"
+#include "warp/liquify_points.h"
+#include "warp/warp_vector.h"
 
 namespace pixora {
 
@@ -18,6 +23,23 @@ struct CLiquifySetting final
         masks.emplace_back(MASK_TYPE_BRUSH, nBrushMaskID);
         return S_OK;
     }
+};
+
+// Puts the points of one entry into a field, one after another. Each stamp of the brush moves what the
+// earlier ones have left.
+class CLiquify {
+public:
+    // fScale: pixels of the host's coordinates for each cell. A failure leaves the field in any state.
+    HRESULT AddPoint(const LiquifyPoint& point, const WarpVectorData& field, float fScale);
+
+private:
+    HRESULT Protect(const LiquifyPoint& point, const WarpVectorData& field, float fScale);
+    HRESULT WarpSegment(const LiquifyPoint& from, const LiquifyPoint& to, const WarpVectorData& field,
+                        float fScale);
+
+    std::optional<LiquifyPoint> m_lastPoint;
+    OwnedPixelBuffer m_protectedMask;  // without samples until there is a protect point
+    platform::Pages m_square;          // a stamp reads the field as it was, and so writes here first
 };
 
 }  // namespace pixora

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "tasks/task_table.h"
 #include "warp/liquify.h"
 #include "warp/mesh.h"
 
@@ -43,5 +44,7 @@ struct CWarpGenerateSetting final
         return S_OK;
     }
 };
+
+TaskRows WarpGenerateTasks();
 
 }  // namespace pixora

@@ -1,0 +1,67 @@
+// Blends `count` cells of two rows of the field, in pixels. False: they are all zero.
+inline bool BlendCells(const WarpCell* upper, const WarpCell* lower, float share, WarpVector pixelsPerCell,
+                       int32_t count, float* __restrict blended) {
+    const auto* const above = reinterpret_cast<const float*>(upper);
+    const auto* const below = reinterpret_cast<const float*>(lower);
+    int32_t moves = 0;
+    for (int32_t i = 0; i < 2 * count; i += 2) {
+        const float dx = (above[i] + (below[i] - above[i]) * share) * pixelsPerCell[0];
+        const float dy = (above[i + 1] + (below[i + 1] - above[i + 1]) * share) * pixelsPerCell[1];
+        blended[i] = dx;
+        blended[i + 1] = dy;
+        moves |= (dx != 0) | (dy != 0);
+    }
+    return moves;
+}
+
+inline void FindShifts(const float* blended, const CellPosition* columns, ShiftedRun& __restrict run) {
+    const int32_t first = columns[0].cell;
+    for (int32_t i = 0; i < run.count; ++i) {
+        WarpVector left, right;
+        std::memcpy(&left, blended + 2 * (columns[i].cell - first), sizeof left);
+        std::memcpy(&right, blended + 2 * (columns[i].cell - first) + 2, sizeof right);
+        const WarpVector shift = left + (right - left) * columns[i].fraction;
+        run.dx[i] = shift[0];
+        run.dy[i] = shift[1];
+    }
+}
+
+HRESULT WarpRows(const RegionPart& part, ConstWarpVectorData field, Plane<uint16_t> output,
+                 const WarpParam& warp) {
+    const PictureWindow& source = warp.source;
+    const WarpVector pixelsPerCell{static_cast<float>(warp.across.pixelsPerCell),
+                                   static_cast<float>(warp.down.pixelsPerCell)};
+    // A run lies on no more cells than a full one has pixels.
+    const auto runSize = static_cast<int32_t>(ShiftedRun::kSize / std::max(warp.across.cellsPerPixel, 1.0));
+    float blended[2 * (ShiftedRun::kSize + 3)];
+    ShiftedRun run;
+    for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
+        run.y = warp.rectOut.top + y;
+        const CellPosition row = warp.down.CellOf(run.y);
+        const int32_t nextRow = std::min(row.cell + 1, field.height - 1);
+        int32_t done = 0;  // the pixels from here to the run do not move
+        const auto copyUpTo = [&](int32_t x) {
+            if (x == done) return;
+            const uint16_t* from =
+                source.pixels.At(warp.rectOut.left + done - source.nLeft, run.y - source.nTop);
+            std::copy_n(from, size_t{4} * (x - done), output.At(done, y));
+        };
+        for (int32_t x = 0; x < output.width; x += run.count) {
+            run.x = warp.rectOut.left + x;
+            run.count = std::clamp(runSize, 1, output.width - x);
+            const CellPosition* const columns = warp.columns + x;
+            const int32_t first = columns[0].cell;
+            const int32_t count = std::min(columns[run.count - 1].cell + 2, field.width) - first;
+            if (!BlendCells(field.At(first, row.cell), field.At(first, nextRow), row.fraction, pixelsPerCell,
+                            count, blended))
+                continue;
+            std::copy_n(blended + 2 * count - 2, 2, blended + 2 * count);  // the last column stands alone
+            copyUpTo(x);
+            FindShifts(blended, columns, run);
+            SampleCubicRun(source, run, output.At(x, y));
+            done = x + run.count;
+        }
+        copyUpTo(output.width);
+    }
+    return S_OK;
+}
