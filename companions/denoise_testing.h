@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "pixora/companions/denoise.h"
-#include "roles.h"
+#include "roles_testing.h"
 #include "runtime/region_kernel.h"
 
 namespace pixora::testing {
@@ -18,15 +18,13 @@ inline DenoiseImage RecordOf(Plane<const uint16_t> pixels, int32_t nStartX = 0, 
 }
 
 inline std::shared_ptr<IDenoise> MakeDenoiser(const DenoiseValues& values = {}) {
-    void* pObject = nullptr;
-    companions::MakeDenoise(IID_IDenoise, &pObject);
-    const auto pDenoise = static_cast<IDenoise*>(pObject);
+    const auto pDenoise = MakeRole<IDenoise>(companions::MakeDenoise, IID_IDenoise);
     pDenoise->SetLAmount(values.nLAmount);
     pDenoise->SetLDetail(values.nLDetail);
     pDenoise->SetLThird(values.nLThird);
     pDenoise->SetCAmount(values.nCAmount);
     pDenoise->SetCDetail(values.nCDetail);
-    return {pDenoise, [](IDenoise* p) { p->Release(); }};
+    return pDenoise;
 }
 
 }  // namespace pixora::testing

@@ -12,6 +12,8 @@ struct Role {
 
 constexpr Role kRoles[] = {
     {IID_IClone, MakeClone},
+    {IID_IHdr, MakeHdr},
+    {IID_IBlur, MakeBlur},
     {IID_IDenoise, MakeDenoise},
 };
 

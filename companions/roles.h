@@ -7,6 +7,8 @@
 namespace pixora::companions {
 
 HRESULT MakeClone(const GUID& riid, void** ppv);
+HRESULT MakeBlur(const GUID& riid, void** ppv);
 HRESULT MakeDenoise(const GUID& riid, void** ppv);
+HRESULT MakeHdr(const GUID& riid, void** ppv);
 
 }  // namespace pixora::companions

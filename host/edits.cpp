@@ -34,6 +34,10 @@ constexpr Slider kSliders[] = {
     {"shadows", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nFillLight = v; }},
     {"highlights", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nRecovery = -v; }},
     {"clarity", -100, 100, false, TASK_CLARITY, [](auto& t, double v) { t.claritySetting.nClarity = v; }},
+    {"hdr", 0, 100, false, TASK_HDR,
+     [](auto& t, double v) { t.hdrSetting.nHdrParam1 = v, t.hdrSetting.nHdrParam2 = 40; }},
+    {"hdr_detail", 0, 5, true, TASK_HDR,
+     [](auto& t, double v) { t.hdrSetting.fHdrParam4 = v, t.hdrSetting.nHdrParam5 = 10; }},
 
     // Colour
     {"temperature", 2000, 50000, false, TASK_WHITE_BALANCE,

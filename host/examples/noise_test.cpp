@@ -7,6 +7,7 @@
 #include "bridges/companion_testing.h"
 #include "effects/detail/wavelet_filter.h"
 #include "example_testing.h"
+#include "failure_testing.h"
 #include "pipeline/working_picture.h"
 #include "runtime/configuration.h"
 
@@ -59,14 +60,6 @@ void PushMaskedNoise(Editor& e, const std::vector<NoiseSetting>& settings,
         AddMask(e.task.noiseMaskSetting,
                 e.SendRaw(std::vector(e.Pixels().nWidth * e.Pixels().nHeight, nValue)), setting);
     e.Push(TASK_NOISE_MASK);
-}
-
-HRESULT FailedRender(Desk& desk) {
-    const HostPicture output = desk.Output(kFull);
-    desk[kFull].Start();
-    const HRESULT hr = desk.Run(kFull, output);
-    EXPECT_TRUE(Same(output, desk.Output(kFull)));
-    return hr;
 }
 
 class NoiseRender : public ::testing::Test {

@@ -348,7 +348,7 @@ public:
     virtual HRESULT Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID, int32_t effectID,
                                           const void* pParam) = 0;
 
-    // Gives back memory that is kept for the next render. Not while one runs.
+    // Does ReleaseLensBlurBuffers for all buffers and ends the effects' engines. Waits for a running render.
     virtual HRESULT ReleaseAllLensBlurBuffers() = 0;
 
     // nPropertyID is a PropertyID, cbValue 4 and pValue an int32_t. E_FAIL for another size.
@@ -429,7 +429,7 @@ public:
     virtual HRESULT Query_OriginalFeaturePoint(int32_t nWidth, int32_t nHeight,
                                                const OriginalFeaturePointQuery* pQOriFPtSetting) = 0;
 
-    // Gives back memory that lens blur keeps for the next render of this buffer.
+    // Gives back the blurred blocks that lens blur keeps for this buffer. E_INVALIDARG for an unknown one.
     virtual HRESULT ReleaseLensBlurBuffers(int32_t lImageID, int32_t lBufferID) = 0;
 
     // Whether a picture edited with the first list of tasks looks the same with the second: S_OK if so,

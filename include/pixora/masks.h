@@ -105,8 +105,8 @@ struct CircleFocusInfo {
     int32_t nMaskID = 0;
     float fCenterX = 0.0f;
     float fCenterY = 0.0f;
-    float fInnerRadius = 0.0f;
-    float fOuterRadius = 0.0f;
+    float fInnerRadius = 0.0f;  // the mask is empty up to here: in focus
+    float fOuterRadius = 0.0f;  // and full from here on; it jumps at the inner radius unless this is larger
     float fCircleParam = 0.0f;  // kept for the host, no influence on the mask
 };
 
@@ -114,8 +114,8 @@ struct LinearFocusInfo {
     int32_t nMaskID = 0;
     float fCenterX = 0.0f;
     float fCenterY = 0.0f;
-    float fLinearParam = 0.0f;  // direction of the band, degrees
-    float fInnerDist = 0.0f;
+    float fLinearParam = 0.0f;  // direction of the band, degrees clockwise; 0 is level
+    float fInnerDist = 0.0f;    // as the radii of a circle, from the line through the centre
     float fOuterDist = 0.0f;
 };
 

@@ -211,14 +211,14 @@ struct ToneMaskSetting : ToneMaskHead, MaskedEntries<ToneMaskEntry, 0> {
     uint8_t byReserved[20] = {};
 };
 
-// The parameters of the HDR library, in its order.
+// Opens shadows, holds lights and brings out texture. With a value out of range the task has no effect.
 struct HDRSetting {
-    int32_t nHdrParam1 = 0;   // 0..100
-    int32_t nHdrParam2 = 1;   // 1..50
-    int32_t nHdrParam3 = 0;   // -100..100
-    float fHdrParam4 = 1.0f;  // 0..5
-    int32_t nHdrParam5 = 1;   // 1..50
-    int32_t nHdrParam6 = 0;   // -100..100
+    int32_t nHdrParam1 = 0;   // strength of the compression, 0..100
+    int32_t nHdrParam2 = 1;   // its radius in 2000ths of the longer side, 1..50
+    int32_t nHdrParam3 = 0;   // its balance, from -100 (spares the bright side) to 100 (the dark one)
+    float fHdrParam4 = 1.0f;  // gain of the detail, 0..5; 1 leaves it
+    int32_t nHdrParam5 = 1;   // its radius, as above
+    int32_t nHdrParam6 = 0;   // its balance, as above
     uint8_t byReserved[16] = {};
 };
 
@@ -410,8 +410,8 @@ struct BlurMaskSetting {
 };
 
 struct MeanBlurMaskSetting {
-    BlurMaskSetting entries[kMaxTaskMasks];
-    int32_t nCount = 0;  // 0..46
+    BlurMaskSetting entries[kMaxTaskMasks];  // each blurs what the one before has left
+    int32_t nCount = 0;                      // 0..46
     uint8_t byReserved[20] = {};
 };
 
@@ -420,26 +420,26 @@ enum LensBlurType : int32_t {
     LENS_BLUR_BOKEH = 1,
     LENS_BLUR_CIRCULAR = 2,
     LENS_BLUR_ZOOM = 3,
-    LENS_BLUR_TYPE4 = 4,
+    LENS_BLUR_TYPE4 = 4,  // motion; any higher type has no effect
 };
 
 struct BokehSetting {
-    int32_t nStrength = 0;
-    int32_t mode = 0;
-    int32_t shape = 0;
+    int32_t nStrength = 0;  // radius in 5000ths of the longer side, 0..100
+    int32_t mode = 0;       // 0: the plain mean; others: lights stand out
+    int32_t shape = 0;      // 1: a hexagon with corners left and right; others: a disc
 };
 
-// A blur along circles about a point, or along lines from it.
+// A blur along circles about a point, or along lines from it. Values beyond a range count as its end.
 struct RadialBlurSetting {
-    float fInfo0 = 0.0f;  // column of the point
-    float fInfo1 = 0.0f;  // row of the point
-    float fStrength = 0.0f;
-    float fBlurDirection = 0.0f;
+    float fInfo0 = 0.0f;     // column of the point; at most the longer side outside the picture
+    float fInfo1 = 0.0f;     // row of the point
+    float fStrength = 0.0f;  // 0..100: an arc of a fifth as many degrees, or a zoom by exp(strength / 400)
+    float fBlurDirection = 0.0f;  // -1..1; 0 trails to both sides, 1 only clockwise or outward
 };
 
 struct LensBlurType4Setting {
-    int32_t nValue = 0;
-    float fValue = 0.0f;
+    int32_t nValue = 0;   // length of the motion in pixels, at most the longer side; the sign is ignored
+    float fValue = 0.0f;  // its direction in degrees clockwise, 0 is level
 };
 
 struct LensBlurParams {

@@ -1,7 +1,9 @@
 // The probe for Draxil and Velmor. A role is one class, whose methods note themselves, and a line in Main.
 #include "bridges/probe.h"
+#include "pixora/companions/blur.h"
 #include "pixora/companions/clone.h"
 #include "pixora/companions/denoise.h"
+#include "pixora/companions/hdr.h"
 #include "runtime/counted_object.h"
 
 namespace pixora::testing {
@@ -37,6 +39,47 @@ struct Clone final : Living<IClone, IID_IClone> {
     HRESULT Copy(const CloneImage*, const CloneMask*, CloneMode e) override { return Note(__func__, e); }
 };
 
+struct Hdr final : Living<IHdr, IID_IHdr> {
+    HRESULT SetSnapshot(const HdrImage*) override { return Note(__func__); }
+    HRESULT Process(const HdrImage*) override { return Note(__func__); }
+    HRESULT GetOverlap(uint32_t*, int32_t, int32_t) override { return Note(__func__); }
+    HRESULT SetStrength(int32_t n) override { return Note(__func__, n); }
+    HRESULT SetRadius(int32_t n) override { return Note(__func__, n); }
+    HRESULT SetBalance(int32_t n) override { return Note(__func__, n); }
+    HRESULT SetDetailGain(float f) override { return Note(__func__, static_cast<int64_t>(f)); }
+    HRESULT SetDetailRadius(int32_t n) override { return Note(__func__, n); }
+    HRESULT SetDetailBalance(int32_t n) override { return Note(__func__, n); }
+};
+
+struct Blur final : Living<IBlur, IID_IBlur> {
+    using Image = const BlurImageDesc*;
+    using Target = const FocusMaskTarget*;
+
+    HRESULT GenerateBokeh(Image) override { return Note(__func__); }
+    HRESULT GenerateBokehChunk(Image) override { return Note(__func__); }
+    HRESULT GetBokehImage(Image, BokehProcessMode, BokehShape, int32_t) override { return Note(__func__); }
+    HRESULT ReleaseBokehBuffers() override { return Note(__func__); }
+    HRESULT DrawCircleFocusMask(Target, int32_t, int32_t, const CircleFocus*) override {
+        return Note(__func__);
+    }
+    HRESULT DrawLinearFocusMask(Target, int32_t, int32_t, const LinearFocus*) override {
+        return Note(__func__);
+    }
+    HRESULT ReleaseFocusEffectBuffers() override { return Note(__func__); }
+    HRESULT GenerateCircularBlur(Image, float, float) override { return Note(__func__); }
+    HRESULT GenerateCircularBlurChunk(Image, float, float) override { return Note(__func__); }
+    HRESULT GetCircularBlurImage(Image, float, float) override { return Note(__func__); }
+    HRESULT GetCircularBlurImageChunk(Image, float, float) override { return Note(__func__); }
+    HRESULT GenerateZoomBlur(Image, float, float) override { return Note(__func__); }
+    HRESULT GenerateZoomBlurChunk(Image, float, float) override { return Note(__func__); }
+    HRESULT GetZoomBlurImage(Image, float, float) override { return Note(__func__); }
+    HRESULT GetZoomBlurImageChunk(Image, float, float) override { return Note(__func__); }
+    HRESULT GenerateMotionBlur(Image, float, float, int32_t, int32_t) override { return Note(__func__); }
+    HRESULT GenerateMotionBlurChunk(Image, float, float, int32_t, int32_t) override { return Note(__func__); }
+    HRESULT GetMotionBlurImage(Image) override { return Note(__func__); }
+    HRESULT ReleaseRadialBlurBuffers() override { return Note(__func__); }
+};
+
 struct Denoise final : Living<IDenoise, IID_IDenoise> {
     HRESULT SetImage(const DenoiseImage*) override { return Note(__func__); }
     HRESULT EndPreparation() override { return Note(__func__); }
@@ -59,6 +102,8 @@ struct Main : Living<Interface, kInterfaceID> {
     HRESULT QueryOther(const GUID& riid, void** ppv) override {
         if (const HRESULT hr = Note("QueryInterface"); FAILED(hr)) return hr;
         if (riid == IID_IClone) return MakeObject<Clone>(riid, ppv);
+        if (riid == IID_IHdr) return MakeObject<Hdr>(riid, ppv);
+        if (riid == IID_IBlur) return MakeObject<Blur>(riid, ppv);
         if (riid == IID_IDenoise) return MakeObject<Denoise>(riid, ppv);
         return E_NOINTERFACE;
     }

@@ -97,6 +97,7 @@ public:
     void SetEnable(bool bEnable);
 
     void ClearCache() { m_caches.clear(); }
+    void ClearCache(TaskID eTaskID) { m_caches.erase(eTaskID); }
 
     // Gives back the caches of all other tasks.
     void KeepOnly(std::span<const PlannedTask> tasks);

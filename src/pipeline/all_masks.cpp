@@ -5,6 +5,7 @@
 #include "face/feature_points.h"
 #include "masks/brush_strokes.h"
 #include "masks/ellipse.h"
+#include "masks/focus_mask.h"
 #include "masks/gradient.h"
 #include "masks/raw_mask.h"
 #include "masks/selection_mask.h"
@@ -36,8 +37,8 @@ constexpr MaskKind kMaskKinds[] = {
                             .tools = {TASK_SELECTION},
                             .bClearRecord = false}),
 
-    {MASK_TYPE_CIRCLE_FOCUS},
-    {MASK_TYPE_LINEAR_FOCUS},
+    KeptBy<CFocusAdjustment<CircleFocusInfo>>({MASK_TYPE_CIRCLE_FOCUS}),
+    KeptBy<CFocusAdjustment<LinearFocusInfo>>({MASK_TYPE_LINEAR_FOCUS}),
 
     KeptBy<LiquifyRecords, WarpMaskMaker>({MASK_TYPE_WARP, Picture}),
     KeptBy<MeshRecords>({MASK_TYPE_MESH, Picture}),

@@ -12,6 +12,8 @@
 #include "effects/colour/tint.h"
 #include "effects/colour/white_balance.h"
 #include "effects/detail/grain.h"
+#include "effects/detail/lens_blur.h"
+#include "effects/detail/mean_blur.h"
 #include "effects/detail/noise.h"
 #include "effects/detail/sharpness.h"
 #include "effects/light/auto_saturation.h"
@@ -22,6 +24,7 @@
 #include "effects/tone/camera_correction.h"
 #include "effects/tone/exposure.h"
 #include "effects/tone/histogram.h"
+#include "effects/tone/hdr.h"
 #include "effects/tone/levels.h"
 #include "effects/tone/tone.h"
 #include "effects/tone/tone_curve.h"
@@ -106,6 +109,12 @@ const TaskTable& AllTasks() {
         EyeBagTasks(),
         EyeEnlargeTasks(),
         FaceThinningTasks(),
+        HdrTasks(),
+        MeanBlurTasks(),
+        LensBlurTasks(),
+        LevelTasks(),
+        ToneCurveTasks(),
+        CropRotateTasks(),
         LensCorrectTasks(),
         VignetteTasks(),
         WarpApplyTasks(),

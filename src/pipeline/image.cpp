@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "effects/detail/lens_blur.h"
 #include "pipeline/face_run.h"
 #include "pipeline/render_plan.h"
 #include "pipeline/scale_task.h"
@@ -75,6 +76,13 @@ HRESULT CImage::ReleaseTaskProcessors() {
     std::lock_guard lock(m_lock);
     m_renderer.Factory().ReleaseTaskProcessors();
     return S_OK;
+}
+
+HRESULT CImage::ReleaseLensBlurBuffers() {
+    std::lock_guard lock(m_lock);
+    Kept& kept = m_renderer.Services().buffer;
+    kept.Get<CDataCacheManager>().ClearCache(TASK_LENS_BLUR_MASK);
+    return kept.Get<CLensBlurControl>().ReleaseBuffers();
 }
 
 void CImage::SetPixelsPerBlock(int64_t nPixels) {

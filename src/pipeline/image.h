@@ -39,6 +39,7 @@ public:
 
     HRESULT ApplyProperty(const PropertyBlock& values);
     HRESULT ReleaseTaskProcessors();
+    HRESULT ReleaseLensBlurBuffers();  // the blurred blocks, and the object that made them
 
     // Brush points or a selection, for this buffer alone.
     HRESULT AddEffectInfo(const EffectInfo& effectInfo);

@@ -51,6 +51,8 @@ public:
     // Before the engines go.
     HRESULT ReleaseTaskProcessors();
 
+    void ReleaseLensBlurBuffers();  // of all buffers
+
 private:
     std::vector<std::shared_ptr<CImage>> AllImages() const;
     void ForgetInInformation(CImage& rendered);

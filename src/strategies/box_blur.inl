@@ -36,11 +36,14 @@ template <class Kind>
 struct Divisors {
     double inverse[kChunk * Kind::kLanes];
     typename Kind::Sample mask[kChunk * Kind::kLanes];
-    bool full = false;  // no window reaches over the border
+    bool full = false;  // no window reaches over the border, or has a pixel that does not count
 
     void Set(const BoxMeanRun& run, int32_t x, int32_t pixels, int32_t rows, const uint64_t* opaque) {
-        const bool wasFull = std::exchange(full, x >= run.radius && x + pixels <= run.width - run.radius);
-        if (wasFull && full && !Kind::kOpaqueOnly) return;
+        const uint64_t area = static_cast<uint64_t>(rows) * (2 * run.radius + 1);
+        uint64_t lacking = x < run.radius || x + pixels > run.width - run.radius;
+        for (int32_t i = 0; Kind::kOpaqueOnly && i < pixels; ++i) lacking |= area - opaque[i];
+        const bool wasFull = std::exchange(full, lacking == 0);
+        if (wasFull && full) return;
         for (int32_t i = 0; i < pixels; ++i) {
             const int32_t right = std::min(run.width, x + i + run.radius + 1);
             const int32_t left = std::max(0, x + i - run.radius);

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "bridges/companion.h"
+#include "pixora/companions/blur.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -48,5 +51,36 @@ struct CMaskBlurInfoSetting final
     : LensBlurSetting<CMaskBlurInfoSetting, CBaseEffectSetting, TASK_BLUR_INFO> {
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
 };
+
+// Blurs the blocks of one buffer, which keeps it: by the mean, or with the blur object of the companion
+// modules, whose header tells what each type does.
+class CLensBlurControl {
+public:
+    ~CLensBlurControl() { ReleaseBuffers(); }
+
+    static bool IsNoEffect(const LensBlurParams& params);
+    static int32_t GetNeighborSize(const SourceInfo& source, const LensBlurParams& params);
+
+    // Before the blocks of each render, for all types but the mean. E_POINTER without the module.
+    HRESULT GenerateBlur(const SourceInfo& source, const CMaskBlurInfoSetting& setting);
+
+    // Blurs the input of a block into a buffer of its size; E_FAIL if this render has not generated its type.
+    // Blocks may call side by side.
+    HRESULT GetBlur(const SourceInfo& source, const PixelBuffer& pixelBufferIn, const LensBlurParams& params,
+                    const PixelBuffer& pixelBufferBlur) const;
+
+    // Lets the object release its memory, and gives it back.
+    HRESULT ReleaseBuffers();
+
+private:
+    HRESULT m_fnGetOpticalBlur(const SourceInfo& source, const LensBlurParams& params,
+                               const PixelBuffer& pixelBufferBlur) const;
+
+    CompanionHandle<IBlur> m_pLensBlurStrategy;
+    Revision m_nGenerated = 0;  // the serial of the render that the object is prepared for
+    bool m_bChunk = false;
+};
+
+TaskRows LensBlurTasks();
 
 }  // namespace pixora

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <span>
+
+#include "tasks/mask_view.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -15,5 +19,30 @@ struct CMaskBlurSetting final
 // The same for each mask. The masks stand in the array, not in its entries.
 struct CMaskBlurSettingArray final : MaskedSetting<CMaskBlurSettingArray, &TrTaskInfo::meanBlurMaskSetting,
                                                    32, TASK_MEAN_BLUR_MASKS, CMaskBlurSetting> {};
+
+// Softens a picture under masks, with two box blurs in a row.
+class CBlurControl final : public CBaseEffect {
+public:
+    // Lowered until its window fits into the picture.
+    static int32_t GetBlurRadius(int32_t nImgWidth, int32_t nImgHeight, double dAmount);
+
+    // Each entry blurs what the one before has left, so their margins add up.
+    static int32_t GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
+                                   std::span<const CMaskBlurSetting> settings);
+
+    // Blurs a buffer where it stands. A pixel whose whole window is transparent keeps its colour.
+    static HRESULT GetBlur(const PixelBuffer& pixelBufferBlur, int32_t nRadius);
+
+    // Blends the blur into the picture; all three have one size.
+    static HRESULT ApplyBlur(const PixelBuffer& picture, const PixelBuffer& blur, const MaskView& mask);
+
+    // Blurs a rectangle of a block under each mask by its setting, one after the other; what lies around it
+    // may change too. E_INVALIDARG for a mask that is missing or smaller than the block.
+    static HRESULT BlurUnderMasks(const PixelBuffer& block, const MVRECT& rectWanted, int32_t nImgWidth,
+                                  int32_t nImgHeight, std::span<const CMaskBlurSetting> settings,
+                                  std::span<const MaskView> masks);
+};
+
+TaskRows MeanBlurTasks();
 
 }  // namespace pixora

@@ -7,12 +7,10 @@
 #include "pixel/pixel_words.h"
 #include "runtime/copy_plane.h"
 #include "runtime/rect.h"
+#include "tasks/detection_task.h"
+#include "tasks/mask_blend.h"
 #include "tasks/masked_task.h"
 #include "tasks/no_setting_task.h"
-
-#define PIXORA_INL "effects/detail/noise.inl"
-#include "runtime/instruction_sets.inl"
-#include "tasks/detection_task.h"
 
 namespace pixora {
 namespace {
@@ -112,8 +110,7 @@ HRESULT CMvNoiseRemove::Denoiser::DenoiseUnder(const MaskView& mask, const Pixel
         OwnedPixelBuffer denoised;
         CHECK_HR(CreateScratchBuffer(box.Width(), box.Height(), 4, denoised));
         CHECK_HR(Denoise(denoised, box.left, box.top, setting.nV5Extra));
-        CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(BlendUnderMask)>::Run(
-            denoised.View(), block.Sub(box).View(), mask.Sub(box)));
+        CHECK_HR(BlendUnderMask(denoised, block.Sub(box), mask.Sub(box), BlendRounding::Down));
     }
     return S_OK;
 }

@@ -1,10 +1,11 @@
 #pragma once
 
 #include "tasks/info_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
-// The six values of the HDR library.
+// HDRSetting of task_info.h says what the values mean.
 struct CHDRSetting final : Setting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo::hdrSetting, 13, TASK_HDR> {
     static constexpr bool kHasVideoMode = true;
 
@@ -29,5 +30,19 @@ struct CHDRSetting final : Setting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo:
 
 // A snapshot of the whole picture, which the HDR library analyses.
 struct CHDRInfoSetting final : PictureInfoSetting<CHDRInfoSetting, 14, TASK_HDR_INFO> {};
+
+// Compresses the tones of a picture with the HDR object of the companion modules. Each call makes an object
+// of its own: E_POINTER without the module, otherwise the answer is the object's first failure.
+class CHDRControl final : public CBaseEffect {
+public:
+    HRESULT GetOverlapSize(const CHDRSetting& setting, int32_t nWidth, int32_t nHeight,
+                           uint32_t& nOverlap) const;
+
+    // Changes the block at curROI where it stands. pixelBuf is the snapshot.
+    HRESULT SetHDREffect(const PixelBuffer& block, const CHDRSetting& setting, int32_t nImgWidth,
+                         int32_t nImgHeight, const MVRECT& curROI, const PixelBuffer& pixelBuf) const;
+};
+
+TaskRows HdrTasks();
 
 }  // namespace pixora

@@ -1,18 +1,17 @@
-// Takes each pixel as far towards the denoised one as its mask says, truncated. Alpha stays.
-HRESULT BlendUnderMask(const RegionPart& part, Plane<const uint16_t> denoised, Plane<uint16_t> picture,
-                       const MaskView& mask) {
+HRESULT BlendRows(const RegionPart& part, Plane<const uint16_t> target, Plane<uint16_t> picture,
+                  const Blend& how) {
     constexpr int32_t kRun = 256;
-    const double perLevel = 1.0 / mask.nChannelBoundary;
+    const MaskView& mask = how.mask;
+    const double perLevel = 1.0 / mask.nChannelBoundary, lift = how.lift;
     int32_t shares[kRun];
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
         for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
             const int32_t count = std::min(kRun, part.source.right - x);
             if (!mask.ReadRun(x, y, count, shares)) continue;
-            const PixelWords* const to = AsWords(denoised.At(x, y));
+            const PixelWords* const to = AsWords(target.At(x, y));
             PixelWords* const __restrict pixels = AsWords(picture.At(x, y));
             for (int32_t i = 0; i < count; ++i) {
-                // Half a level more keeps a whole result from falling just below itself.
-                const double share = shares[i] * perLevel, lift = 0.5 * perLevel;
+                const double share = shares[i] * perLevel;
                 const auto blend = [&](int32_t a, int32_t b) {
                     return static_cast<int32_t>(a + (b - a) * share + lift);
                 };

@@ -1,0 +1,57 @@
+constexpr int32_t kRun = 64;
+
+// Where the samples of a run lie along one axis: between two pixels of the buffer.
+struct Between {
+    int32_t first[kRun], second[kRun];
+    float way[kRun];
+
+    // The shift is made of the picture's coordinates alone, so its rounding is the same in every block.
+    [[gnu::always_inline]] void Set(int32_t i, int32_t pixel, float shift, int32_t last) {
+        const float whole = std::floor(shift);
+        const int32_t at = pixel + static_cast<int32_t>(whole);
+        first[i] = std::min(std::max(at, 0), last);
+        second[i] = std::min(std::max(at + 1, 0), last);
+        way[i] = shift - whole;
+    }
+};
+
+struct Samples {
+    Between columns, rows;
+
+    void Find(const Shift& shift, const MVRECT& rect, int32_t x, int32_t y, int32_t count) {
+        const int32_t left = rect.left + x, right = rect.Width() - 1, bottom = rect.Height() - 1;
+        const auto a = static_cast<float>(shift.a), b = static_cast<float>(shift.b);
+        const auto x0 = static_cast<float>(shift.x0 - shift.b * (rect.top + y));
+        const auto y0 = static_cast<float>(shift.y0 + shift.a * (rect.top + y));
+        for (int32_t i = 0; i < count; ++i) {
+            const auto column = static_cast<float>(left + i);
+            columns.Set(i, x + i, a * column + x0, right);
+            rows.Set(i, y, b * column + y0, bottom);
+        }
+    }
+
+    [[gnu::always_inline]] Float4 Read(const Rows& from, int32_t i) const {
+        return Bilinear(from.first[rows.first[i]], from.first[rows.second[i]], columns.first[i],
+                        columns.second[i], columns.way[i], rows.way[i]);
+    }
+};
+
+HRESULT AverageThree(const RegionPart& part, Rows from, Rows to, const Pass& pass) {
+    Samples before, middle, behind;
+    const bool bShifted = pass.bShifted;
+    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
+        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
+            const int32_t count = std::min(kRun, part.source.right - x);
+            before.Find(pass.before, pass.rect, x, y, count);
+            behind.Find(pass.behind, pass.rect, x, y, count);
+            if (bShifted) middle.Find(pass.middle, pass.rect, x, y, count);
+            const uint16_t* in = from.first[y] + 4 * x;
+            uint16_t* out = to.first[y] + 4 * x;
+            for (int32_t i = 0; i < count; ++i, in += 4, out += 4) {
+                const Float4 own = bShifted ? middle.Read(from, i) : LoadPixel(in);
+                StoreColour(out, (before.Read(from, i) + own + behind.Read(from, i)) * (1.0f / 3), in[3]);
+            }
+        }
+    }
+    return S_OK;
+}

@@ -1,0 +1,112 @@
+#include "effects/detail/mean_blur.h"
+
+#include "runtime/copy_plane.h"
+#include "runtime/rect.h"
+#include "runtime/saturate.h"
+#include "strategies/box_blur.h"
+#include "tasks/mask_blend.h"
+#include "tasks/masked_task.h"
+
+namespace pixora {
+
+int32_t CBlurControl::GetBlurRadius(int32_t nImgWidth, int32_t nImgHeight, double dAmount) {
+    const double radius = std::max(nImgWidth, nImgHeight) / 100.0 * (std::max(dAmount, 0.0) / 100.0) + 0.5;
+    return FitBoxRadius(SaturatingCast<int32_t>(radius), nImgWidth, nImgHeight);
+}
+
+int32_t CBlurControl::GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
+                                      std::span<const CMaskBlurSetting> settings) {
+    int64_t nMargin = 0;
+    for (const CMaskBlurSetting& setting : settings)
+        nMargin += 2 * GetBlurRadius(nImgWidth, nImgHeight, setting.dAmount);
+    return static_cast<int32_t>(std::min<int64_t>(nMargin, std::max(nImgWidth, nImgHeight)));
+}
+
+// The first pass leaves garbage only in pixels that it makes transparent, which the second does not count.
+HRESULT CBlurControl::GetBlur(const PixelBuffer& pixelBufferBlur, int32_t nRadius) {
+    CHECK_PTR(pixelBufferBlur.pBuffer);
+    const int32_t width = pixelBufferBlur.nWidth, height = pixelBufferBlur.nHeight;
+    OwnedPixelBuffer tempBlur;
+    CHECK_HR(CreateScratchBuffer(width, height, 4, tempBlur));
+    const auto blur = [&](const PixelBuffer& from, const PixelBuffer& to) {
+        return CFastBlurStrategy().BlurARGB_Horizontal(from.pBuffer, to.pBuffer, width, height, from.nStride,
+                                                       to.nStride, nRadius);
+    };
+    CHECK_HR(blur(pixelBufferBlur, tempBlur));
+    return blur(tempBlur, pixelBufferBlur);
+}
+
+HRESULT CBlurControl::ApplyBlur(const PixelBuffer& picture, const PixelBuffer& blur, const MaskView& mask) {
+    CHECK_PTR(picture.pBuffer);
+    CHECK_PTR(blur.pBuffer);
+    CHECK_PTR(mask.pBuffer);
+    return BlendUnderMask(blur, picture, mask, BlendRounding::Nearest);
+}
+
+HRESULT CBlurControl::BlurUnderMasks(const PixelBuffer& block, const MVRECT& rectWanted, int32_t nImgWidth,
+                                     int32_t nImgHeight, std::span<const CMaskBlurSetting> settings,
+                                     std::span<const MaskView> masks) {
+    if (masks.empty() || masks.size() != settings.size()) return E_INVALIDARG;
+    for (const MaskView& mask : masks) CHECK_HR(CheckMask(mask, block));
+    for (size_t i = 0; i < masks.size(); ++i) {
+        const int32_t nRadius = GetBlurRadius(nImgWidth, nImgHeight, settings[i].dAmount);
+        if (nRadius == 0) continue;
+        const int32_t nReadLater = GetNeighborSize(nImgWidth, nImgHeight, settings.subspan(i + 1));
+        const MVRECT area = GrowWithin(rectWanted, nReadLater, block.Rect());
+        const MaskView mask = masks[i].Sub(area);
+
+        // The boxes lie so far apart that no pixel is read for two of them.
+        std::vector<MVRECT> boxes;
+        CHECK_HR(FindMaskBoxes({&mask, 1}, 4 * nRadius, boxes));
+        for (const MVRECT& boxInArea : boxes) {
+            const MVRECT box = Moved(boxInArea, area.left, area.top);
+            const MVRECT read = GrowWithin(box, 2 * nRadius, block.Rect());
+            OwnedPixelBuffer blurMask;
+            CHECK_HR(CreateScratchBuffer(read.Width(), read.Height(), 4, blurMask));
+            CHECK_HR(CopyPlane<uint16_t>(block.Sub(read).View(), blurMask.View()));
+            CHECK_HR(GetBlur(blurMask, nRadius));
+            CHECK_HR(ApplyBlur(block.Sub(box), blurMask.Sub(RelativeTo(box, read)), mask.Sub(boxInArea)));
+        }
+    }
+    return S_OK;
+}
+
+namespace {
+
+std::span<const CMaskBlurSetting> EntriesOf(const CMaskBlurSetting& setting) {
+    return {&setting, 1};
+}
+std::span<const CMaskBlurSetting> EntriesOf(const CMaskBlurSettingArray& setting) {
+    return setting.vecMaskSetting;
+}
+
+template <class Setting>
+struct MeanBlurTask : MaskedEffectTask<CBlurControl, Setting> {
+    bool HasNoEffect(const Setting& setting) const override {
+        return std::ranges::none_of(EntriesOf(setting), [](const auto& entry) { return entry.dAmount > 0; });
+    }
+
+    int32_t OverlapSize(const SourceInfo& source, const Setting& setting) const override {
+        return CBlurControl::GetNeighborSize(source.source.nWidth, source.source.nHeight, EntriesOf(setting));
+    }
+
+    HRESULT Process(const typename MeanBlurTask::Call& call) const override {
+        const HostRows& picture = call.source.source;
+        return CBlurControl::BlurUnderMasks(call.out, call.source.OutputInInput(), picture.nWidth,
+                                            picture.nHeight, EntriesOf(call.setting), call.taskData.masks);
+    }
+};
+struct CSetBlurMask final : MeanBlurTask<CMaskBlurSetting> {};
+struct CSetMeanBlurMask final : MeanBlurTask<CMaskBlurSettingArray> {};
+
+}  // namespace
+
+TaskRows MeanBlurTasks() {
+    static constexpr TaskRow kRows[] = {
+        MakeTaskRow<CSetBlurMask>(TASK_BLUR_MASK, EFFECT_VERSION_3),
+        MakeTaskRow<CSetMeanBlurMask>(TASK_MEAN_BLUR_MASKS, EFFECT_VERSION_7),
+    };
+    return kRows;
+}
+
+}  // namespace pixora
