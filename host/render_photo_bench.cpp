@@ -74,6 +74,12 @@ public:
         return Push({TASK_TONE_MASK});
     }
 
+    bool SmoothThroughBrush() {
+        UseCaches();
+        m_edits.skinSmoothSetting = {.nAmount = 70, .nLevel = 50, .mask = {MASK_TYPE_BRUSH, 0}};
+        return Push({TASK_SKIN_SMOOTH});
+    }
+
     // Dabs anywhere between two rows of the photo.
     bool Paint(int32_t count, int32_t top, int32_t bottom) {
         std::vector<BrushPointInfo> points;
@@ -266,6 +272,13 @@ BENCHMARK(PaintDab)
     ->ArgsProduct({{kWidth, kPreviewWidth}, {0, 20'000}})
     ->UseManualTime()
     ->Unit(benchmark::kMillisecond);
+
+void PaintSkin(benchmark::State& state) {
+    Session session(kPreviewWidth);
+    const auto dab = [&] { return session.Paint(1, 100, session.Result().height - 100); };
+    MeasurePainting(state, session, session.Open() && session.SmoothThroughBrush() && dab(), dab);
+}
+BENCHMARK(PaintSkin)->Name("Paint/dab/skin_smoothing")->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void PaintGradient(benchmark::State& state) {
     Session session(kPreviewWidth);

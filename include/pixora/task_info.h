@@ -228,6 +228,8 @@ struct DodgeBurnSlot {
     MaskRef mask;              // identifier -1: the slot is not used
 };
 
+// Both slots brighten with a positive exposure: the burn slot darkens only with a negative one. Not for 8-bit
+// work.
 struct DodgeBurnSetting {
     DodgeBurnSlot dodge;
     DodgeBurnSlot burn;
@@ -324,7 +326,7 @@ struct SharpnessSetting {
 
 struct SharpnessMaskEntry {
     int32_t nAmount = 0;          // -100..100, negative softens
-    float fRadius = 12.0f;        // that of the first mask counts for all
+    float fRadius = 12.0f;        // 1..15; that of the first mask counts for all
     uint8_t byReserved[16] = {};  // kept for the host
 };
 
@@ -598,6 +600,7 @@ struct RedEyeRecoverySetting {
     uint8_t byReserved[20] = {};
 };
 
+// Not for 8-bit work. An amount beyond -255..255 switches the task off.
 struct ToothSetting {
     int32_t nAmount = 0;      // 0..100; 0 stands for 20
     int32_t nThreshold = -1;  // 0..65535, darker pixels stay as they are; negative switches the task off
@@ -613,6 +616,7 @@ struct ShowMaskSetting {
 
 // ---- Faces ----
 
+// A value out of range switches the task off.
 struct SkinSmoothSetting {
     int32_t nAmount = 0;  // 0..100 percent
     int32_t nLevel = 0;   // 0..100, larger values smooth coarser structures
@@ -620,18 +624,22 @@ struct SkinSmoothSetting {
     uint8_t byReserved[16] = {};
 };
 
+// From effect version 6 on, and not for 8-bit work. What looks like the colour under the dropper counts as
+// skin; it is found after white balance and tone, so it follows neither lens nor warps.
 struct SkinToneSetting {
     uint16_t OriColor[3] = {};  // colour of the skin: red, green, blue of the working space, 0..65535
-    uint16_t DstColor[3] = {};  // wanted colour
-    float fRange = 0.0f;   // 0..100, how far from OriColor a colour counts as skin; 0 switches the task off
-    float fAmount = 0.0f;  // percent
-    float fWarmth = 0.0f;
-    float fTint = 0.0f;
-    float fWhiten = 0.0f;
-    MaskRef mask;
-    int32_t nDropperX = 0;  // where OriColor was picked
+    uint16_t DstColor[3] = {};  // wanted colour; black fails the render
+    float fRange =
+        0.0f;  // 0..100, how far from the dropper's a colour counts as skin; 0 switches the task off
+    float fAmount = 0.0f;  // percent, also of the next three; it counts as 0 where both colours are the same
+    float fWarmth = 0.0f;  // -100..100, towards yellow
+    float fTint = 0.0f;    // -100..100, towards magenta
+    float fWhiten = 0.0f;  // -100..100, makes the skin paler; a negative one also dims its highlights
+    MaskRef mask;  // may stay fresh; strokes of the brush of this identifier add to the skin or erase it
+    int32_t nDropperX =
+        0;  // where OriColor was picked: pixels of the picture that was set, whatever its fScale
     int32_t nDropperY = 0;
-    int32_t nShowMask = 0;  // shows what counts as skin
+    int32_t nShowMask = 0;  // leaves the colours, and shows in alpha what counts as skin
     uint8_t byReserved[16] = {};
 };
 

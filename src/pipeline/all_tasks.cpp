@@ -11,23 +11,29 @@
 #include "effects/colour/split_tone.h"
 #include "effects/colour/tint.h"
 #include "effects/colour/white_balance.h"
+#include "effects/colour/white_balance_mask.h"
 #include "effects/detail/grain.h"
 #include "effects/detail/lens_blur.h"
 #include "effects/detail/mean_blur.h"
 #include "effects/detail/noise.h"
 #include "effects/detail/sharpness.h"
+#include "effects/detail/sharpness_mask.h"
 #include "effects/light/auto_saturation.h"
 #include "effects/light/clarity.h"
+#include "effects/light/clarity_mask.h"
 #include "effects/light/light.h"
 #include "effects/light/saturation.h"
+#include "effects/light/saturation_mask.h"
 #include "effects/tone/auto_tone.h"
 #include "effects/tone/camera_correction.h"
+#include "effects/tone/dodge_burn.h"
 #include "effects/tone/exposure.h"
 #include "effects/tone/histogram.h"
 #include "effects/tone/hdr.h"
 #include "effects/tone/levels.h"
 #include "effects/tone/tone.h"
 #include "effects/tone/tone_curve.h"
+#include "effects/tone/tone_mask.h"
 #include "effects/twins.h"
 #include "face/eye_bags.h"
 #include "face/eye_enlarge.h"
@@ -41,7 +47,11 @@
 #include "pipeline/cache_buffer_task.h"
 #include "retouch/patches.h"
 #include "retouch/red_eye_detection.h"
+#include "retouch/skin_analysis.h"
+#include "retouch/skin_smoothing.h"
+#include "retouch/skin_tone.h"
 #include "retouch/spot_detection.h"
+#include "retouch/tooth_whitening.h"
 #include "tasks/output_task.h"
 #include "warp/warp_apply.h"
 #include "warp/warp_generate.h"
@@ -56,11 +66,13 @@ const TaskTable& AllTasks() {
         BlackWhiteTwins(),
         BrushTasks(),
         CameraCorrectionTasks(),
+        ClarityMaskTasks(),
         ClarityTasks(),
         ClarityTwins(),
         ColourReplaceTasks(),
         ColourSplashTasks(),
         CropRotateTasks(),
+        DodgeBurnTasks(),
         ExposureTasks(),
         ExposureTwins(),
         GrainTasks(),
@@ -78,11 +90,16 @@ const TaskTable& AllTasks() {
         NoiseTasks(),
         PatchTasks(),
         PostVignetteTasks(),
+        SaturationMaskTasks(),
         SaturationTasks(),
         SaturationTwins(),
+        SharpnessMaskTasks(),
         SharpnessTasks(),
         SharpnessTwins(),
         ShowMaskTasks(),
+        SkinAnalysisTasks(),
+        SkinSmoothingTasks(),
+        SkinToneTasks(),
         SplitToneTasks(),
         SpotTasks(),
         TintTasks(),
@@ -95,8 +112,10 @@ const TaskTable& AllTasks() {
         RedEyeTasks(),
         RedEyeDetectionTasks(),
         SpotDetectionTasks(),
+        ToneMaskTasks(),
         ToneTasks(),
         ToneTwins(),
+        ToothWhiteningTasks(),
         VelmorTasks(),
         SpotTasks(),
         PatchTasks(),
@@ -119,6 +138,7 @@ const TaskTable& AllTasks() {
         VignetteTasks(),
         WarpApplyTasks(),
         WarpGenerateTasks(),
+        WhiteBalanceMaskTasks(),
         WhiteBalanceTasks(),
         WhiteBalanceTwins(),
         // clang-format on

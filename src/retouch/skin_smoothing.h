@@ -1,6 +1,8 @@
 #pragma once
 
+#include "tasks/masked_runs.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -12,5 +14,18 @@ struct CSkinSmoothSetting final : Setting<CSkinSmoothSetting, CBaseMaskSettingAr
 
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.nLevel); }
 };
+
+// Cancels, channel by channel, the detail that lies between a small and a large blur. Pores and shading stay,
+// and so does half of each strong edge.
+class CMaskSkinSmoothAdjuster final : public CBaseEffect {
+public:
+    static bool IsNoEffect(const CSkinSmoothSetting& setting);
+    static int32_t GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight, const CSkinSmoothSetting& setting);
+
+    HRESULT SkinSmooth(const BlockWithMargin& block, std::span<const MaskView> masks,
+                       const CSkinSmoothSetting& setting) const;
+};
+
+TaskRows SkinSmoothingTasks();
 
 }  // namespace pixora

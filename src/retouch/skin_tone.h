@@ -1,57 +1,67 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 
+#include "retouch/skin_analysis.h"
 #include "tasks/setting.h"
+#include "tasks/stretched_mask.h"
 
 namespace pixora {
 
-// Moves the colour of skin toward another one.
-template <class Self, class Base, int32_t kKind, TaskID kTask>
-struct SkinToneValues : Setting<Self, Base, &TrTaskInfo::skinToneSetting, kKind, kTask> {
+// Moves the colour of the skin that the analysis has found towards another one.
+struct CSkinToneSetting final
+    : Setting<CSkinToneSetting, CBaseEffectSetting, &TrTaskInfo::skinToneSetting, 34, TASK_SKIN_TONE> {
     uint16_t OriColor[3] = {};  // colour of the skin: red, green, blue of the working space
     uint16_t DstColor[3] = {};  // wanted colour
-    float fRange = 0.0f;        // 0..100, how far from OriColor a colour counts as skin; 0: no skin
+    float fRange = 0.0f;        // of the analysis; 0 switches the task off
     float fAmount = 0.0f;       // percent
     float fWarmth = 0.0f;
     float fTint = 0.0f;
     float fWhiten = 0.0f;
+    int32_t nShowMask = 0;  // shows what counts as skin instead
 
-    static auto Values(auto& r) {
-        return std::tie(r.OriColor, r.DstColor, r.fRange, r.fAmount, r.fWarmth, r.fTint, r.fWhiten);
+    static auto Parameters(auto& r) {
+        return std::tie(r.OriColor, r.DstColor, r.fRange, r.fAmount, r.fWarmth, r.fTint, r.fWhiten,
+                        r.nShowMask);
     }
 
     void ReadRecord(const SkinToneSetting& record) {
-        SkinToneValues::Setting::ReadRecord(record);
-        if (std::equal(OriColor, OriColor + 3, DstColor)) fAmount = 0.0f;
+        Setting::ReadRecord(record);
+        if (std::ranges::equal(OriColor, DstColor)) fAmount = 0.0f;
     }
-};
-
-// Applies what the analysis below has found.
-struct CSkinToneSetting final : SkinToneValues<CSkinToneSetting, CBaseEffectSetting, 34, TASK_SKIN_TONE> {
-    int32_t nShowMask = 0;  // shows what counts as skin
-
-    static auto Parameters(auto& r) { return std::tuple_cat(Values(r), std::tie(r.nShowMask)); }
-
     void WriteRecord(SkinToneSetting& record) const {
         record = {};
-        SkinToneValues::WriteRecord(record);
+        Setting::WriteRecord(record);
     }
 };
 
-// Finds the skin in the whole picture before the blocks render.
-struct CSkinToneInfoSetting final
-    : SkinToneValues<CSkinToneInfoSetting, CBaseMaskSettingArray, 35, TASK_SKIN_TONE_INFO> {
-    static constexpr bool kVersionCounts = true;
+struct CSkinToneData final : CBaseEffectData {
+    // For each percent of lightness, in the integers of CLABColorContext: where L goes, and how far a and b
+    // move.
+    std::array<int32_t, 101> targetL{}, moveA{}, moveB{};
 
-    int32_t nDropperX = 0;  // where OriColor was picked, pixels of the whole picture
-    int32_t nDropperY = 0;
-
-    CSkinToneInfoSetting() { bInfoTask = true; }
-
-    static auto Parameters(auto& r) { return std::tuple_cat(Values(r), std::tie(r.nDropperX, r.nDropperY)); }
-
-    HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_INVALIDARG; }
+    // The weights of the moved colour and of the old one in the result.
+    float fMoved = 0.0f, fKept = 1.0f;
 };
+
+// Pictures are in the working space.
+class CMaskSkinToneAdjuster final : public CBaseEffect {
+public:
+    static bool IsNoEffect(const CSkinToneSetting& setting);
+
+    // E_FAIL towards black.
+    HRESULT GenerateTableInfo(const CSkinToneSetting& setting, const CSkinToneInfoData& skin,
+                              CSkinToneData& data) const;
+
+    HRESULT SkinToneLAB(const PixelBuffer& input, const PixelBuffer& output, ConstMaskPlane mask,
+                        const BlockPlace& place, const CSkinToneData& data) const;
+
+    // Writes the mask into alpha and leaves the colours.
+    HRESULT ShowMask(const PixelBuffer& input, const PixelBuffer& output, ConstMaskPlane mask,
+                     const BlockPlace& place) const;
+};
+
+TaskRows SkinToneTasks();
 
 }  // namespace pixora

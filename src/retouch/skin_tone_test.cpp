@@ -7,7 +7,7 @@ namespace {
 
 TEST(SkinTone, Setting) {
     ExpectSettingWorks<CSkinToneSetting>({.nRead = 36});
-    ExpectSettingWorks<CSkinToneInfoSetting>({.nRead = 0, .nCompared = 40});
+    ExpectSettingWorks<CSkinToneInfoSetting>({.nRead = 0, .nCompared = 18});
 }
 
 TEST(SkinTone, SameColoursHaveNoAmount) {
@@ -15,7 +15,6 @@ TEST(SkinTone, SameColoursHaveNoAmount) {
     info.skinToneSetting.fAmount = 50.0f;
     info.skinToneSetting.fTint = 5.0f;
     EXPECT_EQ(MakeSetting<CSkinToneSetting>(info)->fAmount, 0.0f);
-    EXPECT_EQ(MakeSetting<CSkinToneInfoSetting>(info)->fAmount, 0.0f);
     EXPECT_EQ(MakeSetting<CSkinToneSetting>(info)->fTint, 5.0f);
     info.skinToneSetting.DstColor[2] = 1;
     EXPECT_EQ(MakeSetting<CSkinToneSetting>(info)->fAmount, 50.0f);

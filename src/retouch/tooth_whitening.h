@@ -1,6 +1,8 @@
 #pragma once
 
+#include "tasks/mask_view.h"
 #include "tasks/setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -12,5 +14,17 @@ struct CMaskToothSetting final
 
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.nThreshold); }
 };
+
+// Takes saturation away, then brightens what is lighter than the threshold. Only in the working space. All
+// pixels go to HSV and back, also those outside the mask.
+class CMaskWhitenToothAdjuster final : public CBaseEffect {
+public:
+    static bool IsNoEffect(const CMaskToothSetting& setting);
+
+    HRESULT AdjustMaskWhitenTooth(const PixelBuffer& input, const PixelBuffer& output,
+                                  std::span<const MaskView> masks, const CMaskToothSetting& setting) const;
+};
+
+TaskRows ToothWhiteningTasks();
 
 }  // namespace pixora

@@ -58,16 +58,16 @@ std::vector<double> HalfBell(int32_t radius, double sigma) {
 
 enum class Arithmetic { Float, Integer };
 
+// A full radius ends where the bell has sunk to 1 / 13,000 of its height.
+double SigmaOf(float fRadius) {
+    const float squared = fRadius * fRadius;
+    return std::sqrt(squared / 18.956539154052734);
+}
+
 template <class Sample>
-HRESULT Blur(const uint16_t* pInput, Sample* pOutput, int32_t nWidth, int32_t nHeight, int32_t nStride,
-             int32_t nRadius, double sigma, Arithmetic arithmetic) {
-    CHECK_PTR(pInput);
-    CHECK_PTR(pOutput);
-    if (nWidth < 1 || nHeight < 1) return S_OK;
-    const Plane<const uint16_t> source{pInput, nWidth, nHeight, static_cast<size_t>(nStride)};
-    const Plane<Sample> destination{pOutput, nWidth, nHeight, static_cast<size_t>(nStride)};
-    const int32_t largest = (std::min(nWidth, nHeight) - 1) / 2;
-    int32_t radius = std::clamp(nRadius, 0, largest);
+HRESULT BlurAsGiven(Plane<const uint16_t> source, Plane<Sample> destination, int32_t radius, double sigma,
+                    Arithmetic arithmetic) {
+    const int32_t nWidth = source.width;
     if (radius > 0 && sigma == 0.0) {
         DbgLog(" CGaussianBlurStrategy : m_fn1DGaussianValue dStdDev error Warning\n");
         radius = 0;
@@ -106,14 +106,32 @@ HRESULT Blur(const uint16_t* pInput, Sample* pOutput, int32_t nWidth, int32_t nH
     return Kernel::Run(source, destination, run, {.parts = parts});
 }
 
+template <class Sample>
+HRESULT Blur(const uint16_t* pInput, Sample* pOutput, int32_t nWidth, int32_t nHeight, int32_t nStride,
+             int32_t nRadius, double sigma, Arithmetic arithmetic) {
+    CHECK_PTR(pInput);
+    CHECK_PTR(pOutput);
+    if (nWidth < 1 || nHeight < 1) return S_OK;
+    const Plane<const uint16_t> source{pInput, nWidth, nHeight, static_cast<size_t>(nStride)};
+    const Plane<Sample> destination{pOutput, nWidth, nHeight, static_cast<size_t>(nStride)};
+    const int32_t largest = (std::min(nWidth, nHeight) - 1) / 2;
+    return BlurAsGiven(source, destination, std::clamp(nRadius, 0, largest), sigma, arithmetic);
+}
+
 }  // namespace
+
+HRESULT GaussianBlur(Plane<const uint16_t> source, Plane<uint16_t> destination, float fRadius,
+                     int32_t nRadius) {
+    CHECK_PTR(source.first);
+    CHECK_PTR(destination.first);
+    if (nRadius < 0 || nRadius >= std::min(source.width, source.height)) return E_INVALIDARG;
+    return BlurAsGiven(source, destination, nRadius, SigmaOf(fRadius), Arithmetic::Float);
+}
 
 HRESULT CGaussianBlurStrategy::SetParam(const GaussianBlurParam* pParam) {
     CHECK_PTR(pParam);
     if (pParam->nType != 1) return E_FAIL;
-    const float squared = pParam->fRadius * pParam->fRadius;
-    // A full radius ends where the bell has sunk to 1 / 13,000 of its height.
-    m_dSigma = pParam->fSigma == -1.0f ? std::sqrt(squared / 18.956539154052734) : pParam->fSigma;
+    m_dSigma = pParam->fSigma == -1.0f ? SigmaOf(pParam->fRadius) : pParam->fSigma;
     return S_OK;
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "runtime/region_kernel.h"
 #include "strategies/blur_strategy.h"
 
 namespace pixora {
@@ -30,5 +31,11 @@ public:
     HRESULT BlurARGB(const uint16_t* pInput, int32_t* pOutput, int32_t nWidth, int32_t nHeight,
                      int32_t nStride, int32_t nRadius) override;
 };
+
+// The blur in floating point with a window of nRadius as given, so that a region with that margin equals the
+// whole picture's blur; FitBoxRadius lowers a radius for a picture. fRadius shapes the bell. Both planes have
+// one size, and more than nRadius samples a side, or the answer is E_INVALIDARG.
+HRESULT GaussianBlur(Plane<const uint16_t> source, Plane<uint16_t> destination, float fRadius,
+                     int32_t nRadius);
 
 }  // namespace pixora

@@ -74,6 +74,22 @@ TEST(GaussianBlur, FlatPlanesStayFlat) {
     }
 }
 
+TEST(GaussianBlur, ACornerWithItsMarginEqualsTheWholePicture) {
+    constexpr int32_t r = 9;
+    const auto source = GuardedPlane<uint16_t>(60, 40, 1).FillWithNoise();
+    auto whole = Blurred<uint16_t>(source, r);
+    const auto cornerOf = [&](int32_t side, GuardedPlane<uint16_t>& result) {
+        const Plane<const uint16_t> all = source.View();
+        result = GuardedPlane<uint16_t>(side, side, 1);
+        return GaussianBlur({all.At(60 - side, 40 - side), side, side, all.stride}, result.View(), r, r);
+    };
+    GuardedPlane<uint16_t> corner(1, 1);
+    ASSERT_EQ(S_OK, cornerOf(r + 1, corner));
+    EXPECT_EQ(whole.At(59, 39), corner.At(r, r));
+    EXPECT_TRUE(corner.GuardsIntact());
+    EXPECT_EQ(E_INVALIDARG, cornerOf(r, corner));
+}
+
 int32_t Mirrored(int32_t i, int32_t size) {
     return i < 0 ? -i : i >= size ? 2 * (size - 1) - i : i;
 }

@@ -5,10 +5,10 @@
 #include <optional>
 #include <vector>
 
-#include "effects/colour/masked_runs.h"
 #include "effects/colour/picked_colour.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
+#include "tasks/masked_runs.h"
 #include "tasks/masked_task.h"
 
 namespace pixora {

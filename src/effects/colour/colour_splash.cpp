@@ -36,7 +36,7 @@ struct Dropper {
 
 struct Splash {
     Plane<const uint8_t> mask;
-    SplashPlace place;
+    BlockPlace place;
     float fHueShift;
     const MaskView* pSelection;
 };
@@ -67,7 +67,7 @@ HRESULT CColorsplashControl::GenerateDropperMask(const PixelBuffer& in, const Bu
 
 HRESULT CColorsplashControl::ApplyColorsplashMapping(const PixelBuffer& in, const PixelBuffer& out,
                                                      const BufferData& dropperMask,
-                                                     const SplashValues& values, const SplashPlace& place,
+                                                     const SplashValues& values, const BlockPlace& place,
                                                      const MaskView* pSelection) const {
     CHECK_PTR(dropperMask.pBuffer);
     if (pSelection) CHECK_HR(CheckMask(*pSelection, in));
@@ -148,10 +148,6 @@ class CSetMaskColorsplashInfo final
         return engine().GenerateDropperMask(call.in, record.mask, call.setting);
     }
 };
-
-SplashPlace PlaceOf(const SourceInfo& source) {
-    return {source.source.nWidth, source.rectInput.left, source.rectInput.top};
-}
 
 class CSetColorsplash final : public EffectTask<CColorsplashControl, CColorsplashSetting> {
     bool HasNoEffect(const CColorsplashSetting& setting) const override { return !setting.bEnable; }

@@ -3,6 +3,7 @@
 #include "pixel/pixel_buffer.h"
 #include "tasks/mask_view.h"
 #include "tasks/setting.h"
+#include "tasks/stretched_mask.h"
 #include "tasks/task_table.h"
 
 namespace pixora {
@@ -60,13 +61,6 @@ struct CMaskColorsplashInfoSetting final
     : DropperInfoSetting<CMaskColorsplashInfoSetting, &TrTaskInfo::colorSplashMaskSetting, 39,
                          TASK_COLOR_SPLASH_MASK_INFO> {};
 
-// Where a block lies in the picture that a dropper mask covers, at whatever size.
-struct SplashPlace {
-    int32_t nImgWidth = 0;
-    int32_t nLeft = 0;
-    int32_t nTop = 0;
-};
-
 class CColorsplashControl final : public CBaseEffect {
 public:
     // Writes an 8-bit mask of the picture's size: 0 where hue and saturation lie near those of the picked
@@ -78,7 +72,7 @@ public:
     // has the block's size, only where that is above 0.
     HRESULT ApplyColorsplashMapping(const PixelBuffer& in, const PixelBuffer& out,
                                     const BufferData& dropperMask, const SplashValues& values,
-                                    const SplashPlace& place, const MaskView* pSelection = nullptr) const;
+                                    const BlockPlace& place, const MaskView* pSelection = nullptr) const;
 };
 
 TaskRows ColourSplashTasks();

@@ -52,7 +52,7 @@ TEST(ColourSplash, EqualsANaiveComputation) {
     const TestMasks selection = NoiseMasks({4095});
     // Smaller and larger than the picture, and a little too low for it.
     for (const int32_t nWidth : {83, 1024}) {
-        const SplashPlace place{.nImgWidth = kNoiseWidth + 9, .nLeft = 9, .nTop = 4};
+        const BlockPlace place{.nImgWidth = kNoiseWidth + 9, .nLeft = 9, .nTop = 4};
         const float scale = float(nWidth) / place.nImgWidth;
         const int32_t nHeight = int32_t(kNoiseHeight * scale);
         TestMask mask(nWidth, nHeight, 255);

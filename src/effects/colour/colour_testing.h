@@ -57,11 +57,15 @@ Rgb Mapped(const Rgb& rgb, Apply apply) {
 // More than one run wide.
 constexpr int32_t kNoiseWidth = 301, kNoiseHeight = 23;
 
-// On full-range noise each pixel becomes naive(colour, x, y) and keeps its alpha; in place and into another
+inline GuardedPlane<uint16_t> NoisePicture() {
+    return GuardedPlane<uint16_t>(kNoiseWidth, kNoiseHeight).FillWithNoise();
+}
+
+// On that noise each pixel becomes naive(colour, x, y) and keeps its alpha; in place and into another
 // buffer, and with the same bytes in every way.
 template <class Apply, class Naive>
 void ExpectMapsNoiseAs(Apply apply, Naive naive, int32_t tolerance = 0) {
-    auto source = GuardedPlane<uint16_t>(kNoiseWidth, kNoiseHeight).FillWithNoise();
+    auto source = NoisePicture();
     auto result = source;
     ASSERT_EQ(S_OK, apply(BufferOf(result.View()), BufferOf(result.View())));
     for (int32_t y = 0; y < kNoiseHeight; ++y) {

@@ -4,8 +4,8 @@
 #include <bit>
 #include <optional>
 
-#include "effects/colour/masked_runs.h"
 #include "runtime/check.h"
+#include "tasks/masked_runs.h"
 #include "tasks/masked_task.h"
 
 namespace pixora {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "effects/colour/masked_runs.h"
 #include "pixel/working_space.h"
 #include "runtime/check.h"
 #include "strategies/adjuster.h"
+#include "tasks/masked_runs.h"
 #include "tasks/masked_task.h"
 
 #define PIXORA_INL "effects/colour/grey.inl"

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "effects/colour/white_balance.h"
+#include "tasks/mask_view.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -21,5 +24,24 @@ struct CMaskWBSettingArray final : MaskWBSetting<CMaskWBSettingArray> {};
 struct CMaskWBSettingArray4 final : MaskWBSetting<CMaskWBSettingArray4> {
     CMaskWBSettingArray4() { eEffectVersion = EFFECT_VERSION_4; }
 };
+
+// Adds up what the matrix of each mask would change. Unlike the white balance of the whole picture it takes
+// no care of highlights and blues.
+template <class Temperature, class Setting>
+class MaskWhiteBalanceAdjuster final : public CBaseEffect {
+public:
+    static bool IsNoEffect(const Setting& setting);
+
+    // E_INVALIDARG, in the working space, for a white point that is no light.
+    HRESULT AdjustMaskWhiteBalance(const PixelBuffer& input, const PixelBuffer& output,
+                                   std::span<const MaskView> masks, const Setting& setting) const;
+
+private:
+    const Temperature m_colorTemperature{};
+};
+using CMaskWhiteBalanceAdjuster = MaskWhiteBalanceAdjuster<CColorTemperature, CMaskWBSettingArray>;
+using CMaskWhiteBalanceAdjuster4 = MaskWhiteBalanceAdjuster<CColorTemperature4, CMaskWBSettingArray4>;
+
+TaskRows WhiteBalanceMaskTasks();
 
 }  // namespace pixora

@@ -1,6 +1,8 @@
 #pragma once
 
+#include "tasks/masked_runs.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -9,5 +11,19 @@ struct CMaskSharpnessSettingArray final
     : MaskedSetting<CMaskSharpnessSettingArray, &TrTaskInfo::sharpnessMaskSetting, 25, TASK_SHARPNESS_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.fRadius); }
 };
+
+// An unsharp mask on the lightness. All pixels go there and back, also those outside the masks.
+class CMaskSharpnessAdjuster final : public CBaseEffect {
+public:
+    static bool IsNoEffect(const CMaskSharpnessSettingArray& setting);
+    static int32_t GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
+                                   const CMaskSharpnessSettingArray& setting);
+
+    // E_INVALIDARG for a first radius that does not round to 1..15.
+    HRESULT ApplyMaskSharpness(const BlockWithMargin& block, std::span<const MaskView> masks,
+                               const CMaskSharpnessSettingArray& setting) const;
+};
+
+TaskRows SharpnessMaskTasks();
 
 }  // namespace pixora

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "effects/light/clarity.h"
+#include "tasks/masked_runs.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -9,5 +12,19 @@ struct CMaskClaritySettingArray final
     : MaskedSetting<CMaskClaritySettingArray, &TrTaskInfo::clarityMaskSetting, 26, TASK_CLARITY_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.nClarity); }
 };
+
+// Clarity with the blur and the weights of the whole picture's, but in integers.
+class CMaskClarityAdjuster final : public CClarityAdjuster {
+public:
+    static bool IsNoEffect(const CMaskClaritySettingArray& setting);
+    static int32_t GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight, const CMaskClaritySettingArray&) {
+        return CClarityAdjuster::GetNeighborSize(nImgWidth, nImgHeight);
+    }
+
+    HRESULT AdjustMaskClarity_Fast(const BlockWithMargin& block, std::span<const MaskView> masks,
+                                   const CMaskClaritySettingArray& setting) const;
+};
+
+TaskRows ClarityMaskTasks();
 
 }  // namespace pixora

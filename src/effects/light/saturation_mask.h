@@ -1,6 +1,8 @@
 #pragma once
 
+#include "tasks/mask_view.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -10,5 +12,17 @@ struct CMaskSaturationSettingArray final
                     TASK_SATURATION_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.nSaturation); }
 };
+
+// Scales the saturation of HSV. All pixels go there and back, also those outside the masks.
+class CMaskSaturationAdjuster final : public CBaseEffect {
+public:
+    static bool IsNoEffect(const CMaskSaturationSettingArray& setting);
+
+    HRESULT AdjustMaskSaturation(const PixelBuffer& input, const PixelBuffer& output,
+                                 std::span<const MaskView> masks,
+                                 const CMaskSaturationSettingArray& setting) const;
+};
+
+TaskRows SaturationMaskTasks();
 
 }  // namespace pixora

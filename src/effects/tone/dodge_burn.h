@@ -1,6 +1,8 @@
 #pragma once
 
+#include "tasks/mask_view.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -40,5 +42,17 @@ private:
         vecMaskSetting.push_back({slot.dExposure, slot.dSaturation, eType});
     }
 };
+
+// Moves exposure and saturation, slot after slot. Only in the working space.
+class CMaskDodgeBurnAdjuster final : public CBaseEffect {
+public:
+    static bool IsNoEffect(const CMaskDodgeBurnSettingArray& setting);
+
+    HRESULT AdjustMaskDodgeBurn(const PixelBuffer& input, const PixelBuffer& output,
+                                std::span<const MaskView> masks,
+                                const CMaskDodgeBurnSettingArray& setting) const;
+};
+
+TaskRows DodgeBurnTasks();
 
 }  // namespace pixora

@@ -1,7 +1,9 @@
 #pragma once
 
 #include "effects/tone/tone.h"
+#include "tasks/mask_view.h"
 #include "tasks/masked_setting.h"
+#include "tasks/task_table.h"
 
 namespace pixora {
 
@@ -10,5 +12,17 @@ struct CMaskToneSettingArray final
     : MaskedSetting<CMaskToneSettingArray, &TrTaskInfo::toneMaskSetting, 24, TASK_TONE_MASK, CToneSetting> {
     static auto Parameters(auto& r) { return std::tie(r.nBrightness, r.nContrast); }
 };
+
+// In the working space the masks' amounts add up, and hues stay. In 8-bit sRGB what each mask's curves would
+// change adds up.
+class CMaskToneAdjuster final : public CBaseEffect {
+public:
+    static bool IsNoEffect(const CMaskToneSettingArray& setting);
+
+    HRESULT AdjustMaskTone(const PixelBuffer& input, const PixelBuffer& output,
+                           std::span<const MaskView> masks, const CMaskToneSettingArray& setting) const;
+};
+
+TaskRows ToneMaskTasks();
 
 }  // namespace pixora
