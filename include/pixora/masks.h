@@ -27,13 +27,14 @@ enum MaskType : int32_t {
     MASK_TYPE_LINEAR_FOCUS = 262,
 };
 
-// One dab of a brush. Between two points of a stroke the engine fills in dabs of its own.
+// One point of a stroke. The first is a dab; from there dabs follow half an inner radius apart towards each
+// next point. A point with a radius below 1 or a flow out of range leaves no mark.
 struct BrushPointInfo {
     int32_t nMaskID = 0;
     int32_t nX = 0;
     int32_t nY = 0;
-    int32_t nInnerRadius = 0;  // fully covered core
-    int32_t nOuterRadius = 0;  // end of the soft edge
+    int32_t nInnerRadius = 0;  // a hard brush has both alike, and is flat over three quarters of them
+    int32_t nOuterRadius = 0;  // the larger, the softer; a dab fades out up to their difference beyond it
     int32_t nFlow = 0;         // strength, 0..100 percent
     uint8_t bColorAware = 0;   // paints only over colours like the one under the stroke
     uint8_t bErase = 0;        // takes mask away
@@ -280,8 +281,7 @@ struct BrushMaskClearInfo : BaseMaskClearInfo {
     BrushMaskClearInfo() : BaseMaskClearInfo(MASK_TYPE_BRUSH) {}
 
     int32_t nMaskID = 0;
-    int32_t bInfoImage =
-        0;  // clear it in the reduced picture that the analyses use, in place of the buffer's own
+    int32_t bInfoImage = 0;  // clears it in the reduced picture of the analyses, not in the buffer
 };
 
 struct MeshMaskClearInfo : BaseMaskClearInfo {

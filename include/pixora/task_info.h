@@ -186,8 +186,8 @@ struct ColorSplashSetting {
 
 struct ToneSetting {
     double dExposure = 0.0;  // -5..5 EV; one beyond does not switch the task off
-    int32_t nRecovery = 0;   // -100..100, as all that follow
-    int32_t nFillLight = 0;
+    int32_t nRecovery = 0;   // -100..100, as all that follow; positive darkens the highlights
+    int32_t nFillLight = 0;  // positive lifts the shadows
     int32_t nWhitePoint = 0;
     int32_t nBlackPoint = 0;
     int32_t nBrightness = 0;
@@ -303,7 +303,7 @@ struct CameraCorrectSetting {
 };
 
 struct ClaritySetting {
-    int32_t nClarity = 0;  // -100..100
+    int32_t nClarity = 0;  // -100..100: contrast of the midtones over a 64th of the shorter side
     uint8_t byReserved[16] = {};
 };
 
@@ -313,14 +313,22 @@ struct ClarityMaskSetting : MaskedEntries<ClaritySetting, 0> {
 
 // ---- Detail ----
 
+// Beside a positive amount, a value out of range fails the render with E_INVALIDARG.
+//
+//     nOutputMode  shows
+//     0            the sharpened picture
+//     1            its lightness, in grey
+//     2, 3         the edges that count, around nGrayLevel
+//     4            the mask: white where it sharpens in full
+//     others       the picture as it was
 struct SharpnessSetting {
     int32_t nAmount = 0;       // 0..100 percent
     float fRadius = 0.0f;      // 1..15, to be set: 0 fails the render
     float fInfoRadius = 8.0f;  // 1..15, radius of the analysis before sharpening
     int32_t nDetail = 0;       // 0..100 percent, edges weaker than this stay as they are
     int32_t nMask = 0;         // 0..100, keeps flat areas from being sharpened
-    int32_t nOutputMode = 0;   // 0 the sharpened picture; 1..4 views of what the sharpening works with
-    int32_t nGrayLevel = 0;    // base grey of the edge views; 0 chooses one
+    int32_t nOutputMode = 0;
+    int32_t nGrayLevel = 0;  // up to the largest sample; 0 stands for 70 percent of that
     uint8_t byReserved[16] = {};
 };
 
@@ -473,9 +481,8 @@ struct VignetteSetting {
     int32_t nAmount = 0;     // -100..100, negative darkens the edges
     int32_t nMidpoint = 0;   // 0..100, larger values keep the effect nearer to the edges
     int32_t nFeather = 100;  // 0..100, 0 is a hard edge
-    int32_t nRoundness =
-        0;              // -100..100; 0 follows the frame, positive tends to a circle, negative to a rectangle
-    int32_t nMode = 1;  // 0 by tone curve, 1 by blending toward white or black
+    int32_t nRoundness = 0;  // -100..100; 0 follows the frame, 100 is a circle, -100 a rectangle
+    int32_t nMode = 1;       // 0 by tone curve, 1 by blending toward white or black
     int32_t nCropWidth = 0;  // this and the rest are filled by the engine
     int32_t nCropHeight = 0;
     MVRECT rectCropROI;
@@ -503,12 +510,12 @@ struct LensProfileEntry {
 // picture as that of the distortion is, and the two amounts alone make GetCropRegion give up a few pixels.
 // Brushes, gradients, selections and red eyes are given in the uncorrected picture and move with it.
 struct LensCorrectRecord {
-    int32_t nDistortion = 0;
-    int32_t nVertical = 0;  // perspective; 100 tilts by 35 degrees
+    int32_t nDistortion = 0;  // positive shrinks the middle of the picture; the corners stay
+    int32_t nVertical = 0;    // perspective; 100 tilts by 35 degrees
     int32_t nHorizontal = 0;
-    int32_t nChromaticRed = 0;
-    int32_t nChromaticBlue = 0;
-    LensProfileEntry params1;  // lens profile, for example of the two nearest focal lengths
+    int32_t nChromaticRed = 0;   // positive enlarges the middle of the red channel
+    int32_t nChromaticBlue = 0;  // positive shrinks that of the blue one
+    LensProfileEntry params1;    // lens profile, for example of the two nearest focal lengths
     LensProfileEntry params2;
 };
 
@@ -608,6 +615,7 @@ struct ToothSetting {
     uint8_t byReserved[16] = {};
 };
 
+// Lays the colour over the picture: half under a full mask, 70 percent under a full gradient.
 struct ShowMaskSetting {
     MaskRef mask;
     MaskColor color;

@@ -65,15 +65,14 @@ bool IsInside(const Turn& turn, const CropRegion& region, int32_t nSlack) {
     return true;
 }
 
-template <class Buffer>
-std::vector<uint8_t*> RowsOf(const Buffer& buffer) {
+std::vector<uint8_t*> RowsOf(const HostRows& buffer) {
     std::vector<uint8_t*> rows(buffer.nHeight);
-    for (int32_t y = 0; y < buffer.nHeight; ++y) rows[y] = reinterpret_cast<uint8_t*>(buffer.Row(y));
+    for (int32_t y = 0; y < buffer.nHeight; ++y) rows[y] = buffer.Row(y);
     return rows;
 }
 
-template <class Sample, int32_t kChannels, class Buffer>
-HRESULT Cut(const Buffer& source, const CropRegion& region, const Buffer& destination, int32_t nSlack = 0) {
+template <class Sample, int32_t kChannels>
+HRESULT Cut(const HostRows& source, const CropRegion& region, const HostRows& destination, int32_t nSlack) {
     if (region.nWidth != destination.nWidth || region.nHeight != destination.nHeight) {
         DbgLog("[CropRotate] setting: (%d, %d, %d, %d, %f) output: (%d, %d) not match!", region.nLeft,
                region.nTop, region.nWidth, region.nHeight, region.fAngle, destination.nWidth,
@@ -112,14 +111,6 @@ HRESULT CCropRotate::CropRotate(const HostRows& source, const CropRegion& region
     if (from == PF_BGRA32 && to == PF_BGRA32) return Cut<uint8_t, 4>(source, region, destination, nSlack);
     if (from == PF_BGRA64 && to == PF_BGRA64) return Cut<uint16_t, 4>(source, region, destination, nSlack);
     return E_INVALIDARG;
-}
-
-HRESULT CCropRotate::CropRotate(const PixelBuffer& source, const CropRegion& region,
-                                const PixelBuffer& destination) const {
-    CHECK_PTR(source.pBuffer);
-    CHECK_PTR(destination.pBuffer);
-    if (source.nChannel != 4 || destination.nChannel != 4) return E_INVALIDARG;
-    return Cut<uint16_t, 4>(source, region, destination);
 }
 
 // ---- Tasks ----

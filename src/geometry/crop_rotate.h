@@ -26,8 +26,6 @@ public:
     // written. Up to two pixels outside, and nSlack more, the border repeats.
     HRESULT CropRotate(const HostRows& source, const CropRegion& region, const HostRows& destination,
                        int32_t nSlack = 0) const;
-    HRESULT CropRotate(const PixelBuffer& source, const CropRegion& region,
-                       const PixelBuffer& destination) const;
 };
 
 TaskRows CropRotateTasks();

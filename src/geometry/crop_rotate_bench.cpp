@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "pixel/pixel_testing.h"
+#include "pixel/plane_record.h"
 #include "runtime/bench_support.h"
 
 namespace pixora {
@@ -17,7 +18,9 @@ void CropRotate(benchmark::State& state) {
                             static_cast<int32_t>(3000 + 2000 * (sine - cosine)), 4000, 4000};
     const PixelBuffer in = testing::BufferOf(source.View()), out = testing::BufferOf(destination.View());
     HRESULT hr = S_OK;
-    bench::Measure(state, 16'000'000, [&] { hr = CCropRotate().CropRotate(in, region, out); });
+    bench::Measure(state, 16'000'000, [&] {
+        hr = CCropRotate().CropRotate(Describe(source.View()), region, Describe(destination.View()));
+    });
 
     // Pixel (i, 0) lies between its four neighbours.
     constexpr int32_t i = 1234;

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "pixel/pixel_testing.h"
+#include "pixel/plane_record.h"
 #include "runtime/kernel_testing.h"
 #include "tasks/setting_testing.h"
 
@@ -113,7 +114,7 @@ TEST(CropRotate, FourQuarterTurnsGiveASquareBack) {
     GuardedPlane<uint16_t> photo(kSide, kSide), turned = photo.FillWithNoise();
     for (int i = 0; i < 4; ++i) {
         GuardedPlane<uint16_t> next(kSide, kSide);
-        EXPECT_EQ(S_OK, CCropRotate().CropRotate(BufferOf(turned.View()), quarter, BufferOf(next.View())));
+        EXPECT_EQ(S_OK, CCropRotate().CropRotate(Describe(turned.View()), quarter, Describe(next.View())));
         EXPECT_FALSE(next == turned);
         turned = next;
         // The lower left pixel comes to the upper left.
@@ -158,7 +159,7 @@ TEST(CropRotate, RepeatsTheBorderOrRefuses) {
     }
     GuardedPlane<uint16_t> plane(20, 20, 1), picture(20, 20);
     EXPECT_EQ(E_INVALIDARG,
-              CCropRotate().CropRotate(BufferOf(plane.View()), {0, 0, 0, 20, 20}, BufferOf(picture.View())));
+              CCropRotate().CropRotate(Describe(plane.View()), {0, 0, 0, 20, 20}, Describe(picture.View())));
     EXPECT_EQ(E_POINTER, CCropRotate().CropRotate(HostRows(), {}, source.Rows()));
 }
 

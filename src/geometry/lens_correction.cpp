@@ -6,6 +6,7 @@
 #include "geometry/lens_model.h"
 #include "pixel/cubic_row.h"
 #include "pixel/pixel_words.h"
+#include "pixel/plane_record.h"
 #include "strategies/mask_plane.h"
 #include "tasks/effect_task.h"
 
@@ -53,8 +54,8 @@ HRESULT CLensCorrect::ApplyLensCorrectMask(const BufferData& inputMask, const CL
         return E_INVALIDARG;
 
     const LensGeometry lens(setting, width, height);
-    Plane<const uint8_t> from{inputMask.pBuffer, width, height, static_cast<size_t>(inputMask.nStride)};
-    const Plane<uint8_t> to{outputMask.pBuffer, width, height, static_cast<size_t>(outputMask.nStride)};
+    ConstMaskPlane from = SamplesOf(inputMask);
+    const MaskPlane to = SamplesOf(outputMask);
     OwnedMask copy;
     CHECK_HR(KeepApart(from, to, copy));
     return RegionKernel<Split::Rows, INSTRUCTION_SETS(CorrectMask)>::Run(

@@ -1,6 +1,7 @@
 #include "geometry/lens_mapping.h"
 
 #include "geometry/lens_model.h"
+#include "pixel/plane_record.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
 #include "selection/mask_runs.h"
@@ -37,7 +38,7 @@ struct CLensCorrectMapper::Mapping final : MaskMapping {
         OwnedMask samples;
         CHECK_HR(CreateScratchBuffer(lens.Width(), lens.Height(), 1, samples));
         CHECK_HR(DecodeMaskRuns(selection, samples.View(), samples.Rect(), false));
-        const BufferData mask{{samples.pBuffer}, {samples.nWidth, samples.nHeight, samples.nStride}};
+        const BufferData mask = Describe(samples.View());
         CHECK_HR(CLensCorrect().ApplyLensCorrectMask(mask, setting, LENS_TO_SOURCE, mask));
         return EncodeMaskRuns(samples.View(), samples.Rect(), selection);
     }

@@ -63,12 +63,11 @@ HRESULT Apply(const Style& style, const VignetteWeights& weights, const Vignette
                      : from == PF_BGRA32 && to == PF_BGR24  ? PostVignetteKernel<Style, uint8_t, 4, 3>::Run
                      : from == PF_BGR24 && to == PF_BGR24   ? PostVignetteKernel<Style, uint8_t, 3, 3>::Run
                                                             : nullptr;
-    if (!run || source.Rect() != mask.bytes.Rect() || destination.Rect() != source.Rect())
-        return E_INVALIDARG;
+    if (!run || source.Rect() != mask.Rect() || destination.Rect() != source.Rect()) return E_INVALIDARG;
     const auto lowest =
         std::ranges::find_if(weights, [](float weight) { return weight != 0; }) - weights.begin();
     const bool bWiden = eEncoding == ROMMRGB_SPACE && from != PF_BGRA64;
-    return run(mask.bytes, mask.bytes,
+    return run(mask.View(), mask.View(),
                {style, weights, static_cast<int32_t>(lowest), source, destination, eEncoding, bWiden}, {});
 }
 

@@ -95,13 +95,13 @@ HRESULT CVignette::ApplyVignette(const PixelBuffer& pixels, const PicturePart& p
     const int32_t boundary = pixels.nChannelBoundary;
     if (setting.nMode == VIGNETTE_BY_BLEND) {
         return RegionKernel<Split::Rows, INSTRUCTION_SETS(BlendToEdgeColour)>::Run(
-            mask.bytes, pixels.View(),
+            mask.View(), pixels.View(),
             {data.weights, static_cast<float>(setting.nAmount > 0 ? boundary : 0)});
     }
     std::vector<float> moves;
     CHECK_HR(m_fnCreateToneMapping(boundary, setting.nAmount, moves));
     return RegionKernel<Split::Rows, INSTRUCTION_SETS(ChangeEdgeTones)>::Run(
-        mask.bytes, pixels.View(), {data.weights, moves.data(), boundary});
+        mask.View(), pixels.View(), {data.weights, moves.data(), boundary});
 }
 
 // ---- Tasks ----

@@ -7,6 +7,7 @@
 #include "geometry/vignette.h"
 #include "pixel/image_stretch.h"
 #include "pixel/pixel_words.h"
+#include "pixel/plane_record.h"
 #include "strategies/curve.h"
 
 namespace pixora {
@@ -67,18 +68,6 @@ void SetFade(const CVignetteSetting& setting, bool bSmall, Drawing& drawing) {
     drawing.fInner = std::min(centre + half, 1.0f);
 }
 
-BufferData GreyPlane(const platform::Pages& pages, const MVRECT& rect) {
-    return {{pages.Data<uint8_t>()},
-            {.nWidth = rect.Width(),
-             .nHeight = rect.Height(),
-             .nStride = rect.Width(),
-             .ePixelFormat = PF_GRAY8}};
-}
-
-Plane<uint8_t> ViewOf(const BufferData& plane) {
-    return {plane.pBuffer, plane.nWidth, plane.nHeight, static_cast<size_t>(plane.nStride)};
-}
-
 }  // namespace
 
 HRESULT m_fnCreateMaskCurveMapping(int32_t nMidpoint, VignetteWeights& weights) {
@@ -113,15 +102,12 @@ HRESULT GetVignetteMask(const CVignetteSetting& setting, int32_t nStrength, cons
     m_fnCreateMaskPath(setting.nRoundness, W, H, rectCells, drawing);
     SetFade(setting, std::min(W, H) < kSmallPicture, drawing);
 
-    const auto pCells = platform::Pages::Scratch(static_cast<size_t>(rectCells.Width()) * rectCells.Height());
-    CHECK_ALLOC(pCells);
-    mask.pages = platform::Pages::Scratch(static_cast<size_t>(part.rect.Width()) * part.rect.Height());
-    CHECK_ALLOC(mask.pages);
-    const BufferData cells = GreyPlane(pCells, rectCells), stretched = GreyPlane(mask.pages, part.rect);
+    OwnedMask cells;
+    CHECK_HR(CreateScratchBuffer(rectCells.Width(), rectCells.Height(), 1, cells));
+    CHECK_HR(CreateScratchBuffer(part.rect.Width(), part.rect.Height(), 1, mask));
     CHECK_HR(
-        RegionKernel<Split::Rows, INSTRUCTION_SETS(DrawCells)>::Run(ViewOf(cells), ViewOf(cells), drawing));
-    mask.bytes = ViewOf(stretched);
-    return CImageStretch().StretchImage(cells, stretched, window);
+        RegionKernel<Split::Rows, INSTRUCTION_SETS(DrawCells)>::Run(cells.View(), cells.View(), drawing));
+    return CImageStretch().StretchImage(Describe(cells.View()), Describe(mask.View()), window);
 }
 
 }  // namespace pixora

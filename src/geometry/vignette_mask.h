@@ -5,8 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "platform/pages.h"
-#include "runtime/region_kernel.h"
+#include "strategies/mask_plane.h"
 #include "tasks/finish_task.h"
 
 namespace pixora {
@@ -20,10 +19,7 @@ using VignetteWeights = std::array<float, 256>;
 HRESULT m_fnCreateMaskCurveMapping(int32_t nMidpoint, VignetteWeights& weights);
 
 // A byte for each pixel of a part: 0 in the middle of the picture, rising towards its edges.
-struct VignetteMask {
-    platform::Pages pages;
-    Plane<const uint8_t> bytes;
-};
+using VignetteMask = OwnedMask;
 
 // The bytes rise to nStrength percent of 255, and are the same in every part. The setting is in range.
 HRESULT GetVignetteMask(const CVignetteSetting& setting, int32_t nStrength, const PicturePart& part,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "pixel/plane_record.h"
 #include "runtime/check.h"
 
 namespace pixora {
@@ -94,10 +95,8 @@ HRESULT CSelectionData::Draw(const MaskCall& call, BlockMask& slot, MVRECT&) con
     const Selection& selection = m_selectionLineSet.at(call.name.nMaskID);
     CHECK_HR(selection.hrMoved);
     const MVRECT picture = call.source.source.Rect();
-    const BufferData& mask = slot.mask;
     return SelectionGetMask(selection.Drawn(), picture, std::max(picture.Width(), picture.Height()),
-                            slot.rect,
-                            {mask.pBuffer, mask.nWidth, mask.nHeight, static_cast<size_t>(mask.nStride)});
+                            slot.rect, SamplesOf(slot.mask));
 }
 
 }  // namespace pixora

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "pixel/plane_record.h"
 #include "platform/pages.h"
 #include "platform/resize.h"
 #include "platform/vectors.h"
@@ -95,17 +96,6 @@ HRESULT Run(const HostRows& source, const BufferData& destination, Stretch stret
         default:
             return E_INVALIDARG;
     }
-}
-
-template <class Sample>
-BufferData Describe(Plane<const Sample> plane) {
-    BufferData data;
-    data.pBuffer = reinterpret_cast<uint8_t*>(const_cast<Sample*>(plane.first));
-    data.nWidth = plane.width;
-    data.nHeight = plane.height;
-    data.nStride = static_cast<int32_t>(plane.stride * sizeof(Sample));
-    data.ePixelFormat = sizeof(Sample) == 1 ? PF_GRAY8 : plane.step == 1 ? PF_GRAY16 : PF_BGRA64;
-    return data;
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "effects/colour/picked_colour.h"
 #include "masks/brush_strokes.h"
 #include "pixel/hsv_run.h"
+#include "pixel/plane_record.h"
 #include "runtime/check.h"
 #include "tasks/information_task.h"
 #include "tasks/masked_task.h"
@@ -40,10 +41,6 @@ struct Splash {
     float fHueShift;
     const MaskView* pSelection;
 };
-
-Plane<uint8_t> SamplesOf(const BufferData& mask) {
-    return {mask.pBuffer, mask.nWidth, mask.nHeight, static_cast<size_t>(mask.nStride)};
-}
 
 }  // namespace
 }  // namespace pixora

@@ -5,6 +5,7 @@
 #include "effects/detail/grain_texture.h"
 #include "pixel/image_stretch.h"
 #include "pixel/pixel_words.h"
+#include "pixel/plane_record.h"
 #include "runtime/saturate.h"
 #include "tasks/masked_task.h"
 
@@ -37,9 +38,8 @@ size_t TexelsFor(const SourceInfo& source) {
            TextureSide(source.source.nHeight, source);
 }
 
-BufferData GreyPlane(const platform::Pages& pages, int32_t nWidth, int32_t nHeight) {
-    return {{pages.Data<uint8_t>()},
-            {.nWidth = nWidth, .nHeight = nHeight, .nStride = 2 * nWidth, .ePixelFormat = PF_GRAY16}};
+Plane<const uint16_t> GreyPlane(const platform::Pages& pages, int32_t nWidth, int32_t nHeight) {
+    return {pages.Data<uint16_t>(), nWidth, nHeight, static_cast<size_t>(nWidth)};
 }
 
 }  // namespace
@@ -72,19 +72,17 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effect
     const StretchWindow window{
         TextureSide(width, source), TextureSide(height, source), width, height, grainROI,
         MV_STRETCH_IPP_LANCZOS};
-    const HostRows texture = GreyPlane(data.pTexture, window.nSourceWidth, window.nSourceHeight);
+    const HostRows texture = Describe(GreyPlane(data.pTexture, window.nSourceWidth, window.nSourceHeight));
     const auto bufGrain = platform::Pages::Scratch(sizeof(uint16_t) * pixels.nWidth * pixels.nHeight);
     CHECK_ALLOC(bufGrain);
-    CHECK_HR(CImageStretch().StretchImage(texture.Sub(window.SourceRect()),
-                                          GreyPlane(bufGrain, pixels.nWidth, pixels.nHeight), window));
+    const Plane<const uint16_t> grain = GreyPlane(bufGrain, pixels.nWidth, pixels.nHeight);
+    CHECK_HR(CImageStretch().StretchImage(texture.Sub(window.SourceRect()), Describe(grain), window));
 
     // A buffer of another size gets less. The amount stays finite, so that nothing comes of a mask of 0.
     const double share = setting.dAmount / 100 * (source.fScale == 1.0f ? 1 : 0.65);
     const double amount = share / effectMask.nChannelBoundary * pixels.nChannelBoundary / 65535;
     const GrainParam param{effectMask, static_cast<float>(std::clamp(amount, -1e20, 1e20)),
                            static_cast<float>(pixels.nChannelBoundary)};
-    const Plane<const uint16_t> grain{bufGrain.Data<uint16_t>(), pixels.nWidth, pixels.nHeight,
-                                      static_cast<size_t>(pixels.nWidth)};
     return RegionKernel<Split::Rows, INSTRUCTION_SETS(AddGrain)>::Run(grain, pixels.View(), param);
 }
 

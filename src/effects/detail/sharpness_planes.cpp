@@ -29,21 +29,6 @@ HRESULT TakeLuma(const RegionPart& part, Plane<const uint16_t> pixels, Plane<uin
     return S_OK;
 }
 
-struct NewLuma {
-    Plane<const uint16_t> plane;
-    int32_t nBoundary;
-};
-
-HRESULT GiveLuma(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
-                 const NewLuma& luma) {
-    ChangeRuns(part, source, destination, luma.nBoundary,
-               [&](LumiRun& run, int32_t x, int32_t y, int32_t count) {
-                   std::copy_n(luma.plane.At(x, y), count, run.luma);
-                   return true;
-               });
-    return S_OK;
-}
-
 // The conversions of a run choose their own instruction set.
 template <auto kFunction>
 using Kernel = RegionKernel<Split::Rows, InstructionSets<kFunction, kFunction, kFunction>>;
@@ -85,15 +70,6 @@ HRESULT RGBToLumiColorSpace(const PixelBuffer& pixelBufferSrc, const PixelBuffer
     CHECK_PTR(pixelLumiDst.pBuffer);
     return Kernel<&TakeLuma>::Run(pixelBufferSrc.View(), pixelLumiDst.View(),
                                   pixelBufferSrc.nChannelBoundary);
-}
-
-HRESULT LumiColorSpaceToRGB(const PixelBuffer& pixelLumiSrc, const PixelBuffer& pixelBufferSrc,
-                            const PixelBuffer& pixelBufferDst) {
-    CHECK_PTR(pixelLumiSrc.pBuffer);
-    CHECK_PTR(pixelBufferSrc.pBuffer);
-    CHECK_PTR(pixelBufferDst.pBuffer);
-    return Kernel<&GiveLuma>::Run(pixelBufferSrc.View(), pixelBufferDst.View(),
-                                  {pixelLumiSrc.View(), pixelBufferDst.nChannelBoundary});
 }
 
 }  // namespace pixora

@@ -39,8 +39,4 @@ void ChangeRuns(const RegionPart& part, const Plane<const uint16_t>& source,
 // The lightness of a picture as a plane of the same size.
 HRESULT RGBToLumiColorSpace(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelLumiDst);
 
-// Gives the pixels of a picture the lightness of a plane. Source and destination may be the same.
-HRESULT LumiColorSpaceToRGB(const PixelBuffer& pixelLumiSrc, const PixelBuffer& pixelBufferSrc,
-                            const PixelBuffer& pixelBufferDst);
-
 }  // namespace pixora
