@@ -171,7 +171,7 @@ protected:
 // What ConfigProperty sets. Each value is one int32_t; switches are 0 or 1. A value in the configuration
 // store fixes its property: the call then succeeds without effect. Set them before SetImage: a call reaches
 // the buffers that exist, but a new buffer starts with the values of the time when its picture was set.
-// 9, 17 and 21 to 23 hold for all engines of the process.
+// 9, 17 and 23 hold for all engines of the process.
 enum PropertyID : int32_t {
     PROPERTY_IN_PLACE_EFFECT = 1,     // 0; the older region methods work without a second buffer
     PROPERTY_CACHE_IMAGE = 2,         // 0; keep rendered steps for the next render
