@@ -18,11 +18,11 @@ enum class RecordHome {
 struct MaskKind {
     MaskType eType;
     RecordHome eHome = RecordHome::Buffer;
-    std::array<TaskID, 2> tools = {};        // what an EffectInfo calls it
-    bool bClearRecord = true;                // it has a BaseMaskClearInfo
-    HRESULT hrNoBuffer = E_INVALIDARG;       // for a record to a buffer that is not registered
-    RecordStore& (*store)(Kept&) = nullptr;  // null: E_NOTIMPL
-    MaskMaker& (*maker)(Kept&) = nullptr;    // kept by the buffer; null: no task can name the kind
+    std::array<TaskID, 2> tools = {};   // what an EffectInfo calls it
+    bool bClearRecord = true;           // it has a BaseMaskClearInfo
+    HRESULT hrNoBuffer = E_INVALIDARG;  // for a record to a buffer that is not registered
+    RecordStore& (*store)(Kept&) = nullptr;
+    MaskMaker& (*maker)(Kept&) = nullptr;  // kept by the buffer; null: no task can name the kind
 };
 
 std::span<const MaskKind> AllMaskKinds();

@@ -37,7 +37,6 @@ RecordTarget CMasterImage::FullPicture() const {
 HRESULT CMasterImage::AddEffectInfo(int32_t nBufferID, const BaseMaskInfo& maskInfo) {
     const MaskKind* pKind = FindMaskKind(maskInfo.effectID);
     if (!pKind) return E_INVALIDARG;
-    if (!pKind->store) return E_NOTIMPL;
     if (pKind->eHome == RecordHome::Picture) return pKind->store(m_kept).Add(maskInfo, FullPicture());
     const auto pImage = GetImage(nBufferID);
     if (!pImage) {
@@ -56,7 +55,6 @@ HRESULT CMasterImage::AddEffectInfo(int32_t nBufferID, const BaseMaskInfo& maskI
 HRESULT CImage::AddEffectInfo(const EffectInfo& effectInfo) {
     const MaskKind* pKind = FindMaskKindOfTool(effectInfo.effectID);
     if (!pKind) return S_OK;
-    if (!pKind->store) return E_NOTIMPL;
     const std::lock_guard lock(m_lock);
     return StoreOf(*pKind, m_renderer).AddEffectInfo(effectInfo, TargetOf(m_renderer.Source()));
 }
@@ -66,7 +64,6 @@ HRESULT CMasterImage::ClearEffectInfo(int32_t nBufferID, int32_t effectID, const
     const MaskKind* pKind = FindMaskKind(effectID);
     if (!pKind) pKind = FindMaskKindOfTool(effectID);
     if (!pKind) return S_OK;
-    if (!pKind->store) return E_NOTIMPL;
     const auto clear = [&](RecordStore& store) { return store.ClearByParameter(pParam); };
     if (pKind->eHome == RecordHome::Picture) return clear(pKind->store(m_kept));
     const auto pImage = GetImage(nBufferID);
@@ -76,7 +73,6 @@ HRESULT CMasterImage::ClearEffectInfo(int32_t nBufferID, int32_t effectID, const
 HRESULT CMasterImage::ClearEffectInfo(int32_t nBufferID, const BaseMaskClearInfo& clearInfo) {
     const MaskKind* pKind = FindMaskKind(clearInfo.effectID);
     if (!pKind || !pKind->bClearRecord) return E_INVALIDARG;
-    if (!pKind->store) return E_NOTIMPL;
     const auto clear = [&](RecordStore& store) { return store.Clear(clearInfo); };
     if (pKind->eHome == RecordHome::Picture) return clear(pKind->store(m_kept));
     if (const auto* pBrush = dynamic_cast<const BrushMaskClearInfo*>(&clearInfo);
@@ -97,7 +93,6 @@ HRESULT CMasterImage::ClearAllEffectInfo(int32_t nBufferID) {
     }
     return pImage->WithRenderer([&](Renderer& renderer, const RenderRequest&) {
         for (const MaskKind& kind : AllMaskKinds()) {
-            if (!kind.store) continue;
             (kind.eHome == RecordHome::Picture ? kind.store(m_kept) : StoreOf(kind, renderer)).ClearAll();
         }
         renderer.Services().buffer.Get<MaskData>().m_mapMasks = {};

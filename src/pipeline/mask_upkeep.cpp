@@ -63,7 +63,7 @@ void MaskUpkeep::ForgetUnnamed(const RenderRequest& request) {
     MaskSet named = NamedMasks(request);
     for (const pairMaskID& mask : m_named) {
         const MaskKind* pKind = FindMaskKind(mask.first);
-        if (named.contains(mask) || !pKind || !pKind->store || pKind->eHome == RecordHome::Picture) continue;
+        if (named.contains(mask) || !pKind || pKind->eHome == RecordHome::Picture) continue;
         pKind->store(m_services.buffer).Forget(mask.second);
         if (pKind->eHome == RecordHome::BufferAndInformation) m_forgotten.insert(mask);
     }
