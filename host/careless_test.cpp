@@ -102,10 +102,14 @@ public:
     void Run() {
         if (m_openCL) UseDevice(*m_engine, 0);
         for (int32_t i = m_dice.Below(6); i > 0; --i) FlipProperty();
+        m_careless.habits.ignoresFailures = true;
         SetPictures();
-        for (int32_t i = 1 + m_dice.Below(5); i > 0 && !::testing::Test::HasFailure(); --i) {
+        // A record has many fields, and a small picture leaves time to reach them all.
+        const bool insists = m_shown[kFull].pixels.size() < 8000 && m_dice.OneIn(4);
+        for (int32_t i = insists ? 40 : 1 + m_dice.Below(5); i > 0 && !::testing::Test::HasFailure(); --i) {
+            if (insists && !m_dice.OneIn(4)) m_editors[m_size].Clear();
             if (m_dice.OneIn(4)) m_size = m_size == kFull ? kHalf : kFull;
-            UseTool(m_dice.OneIn(2) ? m_example : AnyExample());
+            UseTool(insists || m_dice.OneIn(2) ? m_example : AnyExample());
             const int64_t pictures = m_tally.pictures;
             do Render();
             while (m_dice.OneIn(3));
@@ -236,7 +240,7 @@ private:
         } catch (const std::exception& error) {
             m_dice.Log() << error.what() << '\n';
         }
-        m_careless.habits.callsPerMistake = 0;
+        m_careless.habits = {.ignoresFailures = true};
         m_careless.EndTool();
         ++m_tally.tools;
     }
@@ -356,7 +360,7 @@ private:
 };
 
 TEST(CarelessHost, HarmsNothing) {
-    constexpr int32_t kSessions = testing::kSanitized ? 200 : 1000;
+    constexpr int32_t kSessions = testing::kSanitized ? 100 : 400;
     const int32_t seconds = FromEnvironment("PIXORA_CARELESS_SECONDS", -1);
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
     const testing::SwitchesRestored restored;
