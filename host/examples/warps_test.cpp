@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "example_testing.h"
+#include "face_tools.h"
 #include "pipeline/masks_testing.h"
 #include "warps_testing.h"
 
@@ -385,6 +386,11 @@ TEST_F(Warps, MoveWhatLiesInFront) {
         [](Editor& e) {
             e.task.noiseSetting = {.nLAmount = 50, .nCAmount = 50};
             e.Push(TASK_NOISE);
+        },
+        [](Editor& e) {
+            const std::vector faces{FindFace(e, 1)};
+            e.Send(PointsRecord(faces));
+            PushFaces(e, TASK_EYE_ENLARGE, {{.nAmount = 100, .nFaceID = 1}});
         },
     };
     for (const Editor::Tool tool : kInFront) {
