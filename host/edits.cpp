@@ -162,23 +162,24 @@ void Adopt(const TrTaskInfo& found, Edits& edits) {
 }
 
 // Users turn a crop about its centre, the engine about its top left pixel.
-void PlaceCrop(CropRegion& crop, int photoWidth, int photoHeight) {
-    if (crop.nWidth == 0 && crop.fAngle == 0) return;
+void PlaceCrop(CropRegion& crop, int photoWidth, int photoHeight, const CropRect& filled) {
+    const bool isFilled = filled.width == photoWidth && filled.height == photoHeight;
+    if (crop.nWidth == 0 && crop.fAngle == 0 && isFilled) return;
     const double radians = crop.fAngle * std::numbers::pi / 180;
     const double cosine = std::cos(radians), sine = std::sin(radians);
     double left = crop.nLeft, top = crop.nTop;
 
     if (crop.nWidth == 0) {  // the largest part of the photo's proportions, which may come to lie on its side
-        const double ratio = double(photoWidth) / photoHeight;
+        const double ratio = double(filled.width) / filled.height;
         const double s = std::min(std::fabs(sine), std::fabs(cosine));
         const double c = std::max(std::fabs(sine), std::fabs(cosine));
         const double scale = 1 / std::max(c + s / ratio, c + s * ratio);
         constexpr double kRounding = 1e-6;  // a quarter turn keeps every pixel
-        crop.nWidth = std::max(1, int(photoWidth * scale + kRounding));
-        crop.nHeight = std::max(1, int(photoHeight * scale + kRounding));
+        crop.nWidth = std::max(1, int(filled.width * scale + kRounding));
+        crop.nHeight = std::max(1, int(filled.height * scale + kRounding));
         if (std::fabs(sine) > std::fabs(cosine)) std::swap(crop.nWidth, crop.nHeight);
-        left = (photoWidth - crop.nWidth) / 2.0;
-        top = (photoHeight - crop.nHeight) / 2.0;
+        left = filled.x + (filled.width - crop.nWidth) / 2.0;
+        top = filled.y + (filled.height - crop.nHeight) / 2.0;
     }
 
     const double a = (crop.nWidth - 1) / 2.0, b = (crop.nHeight - 1) / 2.0;

@@ -8,6 +8,7 @@
 #include <utility>
 #include <vector>
 
+#include "pixora/results.h"
 #include "pixora/task_info.h"
 
 struct Edits {
@@ -28,5 +29,6 @@ Edits ReadEdits(std::span<char*> arguments);
 void Adopt(const pixora::TrTaskInfo& found, Edits& edits);
 
 // Makes of the crop that the user wrote the one that the engine takes; a width of 0 stays for no crop at all.
-// Throws when it reaches beyond the photo.
-void PlaceCrop(pixora::CropRegion& crop, int photoWidth, int photoHeight);
+// One without a size stays within `filled`, which the lens correction leaves of the photo. Throws when it
+// reaches beyond the photo.
+void PlaceCrop(pixora::CropRegion& crop, int photoWidth, int photoHeight, const pixora::CropRect& filled);

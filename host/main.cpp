@@ -36,12 +36,16 @@ Picture Render(const Picture& pixels, Edits edits, int bits) {
     // A photo program has a second editor with a small copy, and shows that while the user moves a slider.
     Editor editor(photo, kWholePhoto, pixels);
     if (edits.automatic) Adopt(Propose(editor), edits);
+    CropRect filled{0, 0, pixels.width, pixels.height};
+    if (edits.tasks.contains(TASK_LENS_CORRECT))
+        Check(engine->GetCropRegion(pixels.width, pixels.height, &edits.values.lensCorrectSetting, &filled));
+    PlaceCrop(edits.values.cropRotateSetting, pixels.width, pixels.height, filled);
+    if (edits.values.cropRotateSetting.nWidth != 0) edits.tasks.insert(TASK_CROP_ROTATE);
+
     editor.task = edits.values;
     if (edits.tasks.contains(TASK_GRAIN))
         editor.task.grainSetting.mask = editor.Send(MASK_TYPE_BRUSH, BrushMaskInfo{});
     for (const TaskID task : edits.tasks) editor.Push(task);
-    if (edits.tasks.contains(TASK_LENS_CORRECT) && !edits.tasks.contains(TASK_CROP_ROTATE))
-        editor.CropToLens();
     return editor.Render(bits);
 }
 
@@ -57,13 +61,9 @@ int main(int argc, char** argv) try {
     if (argc < 3) throw std::runtime_error(std::string(kUsage) + "; --help lists the names");
     const std::string output = argv[2];
     const bool isJpeg = IsJpegName(output);
-    Edits edits = ReadEdits({argv + 3, argv + argc});
+    const Edits edits = ReadEdits({argv + 3, argv + argc});
 
     const Picture photo = ReadPicture(argv[1]);
-    CropRegion& crop = edits.values.cropRotateSetting;
-    PlaceCrop(crop, photo.width, photo.height);
-    if (crop.nWidth != 0) edits.tasks.insert(TASK_CROP_ROTATE);
-
     const auto start = std::chrono::steady_clock::now();
     Picture result = Render(photo, edits, isJpeg ? 8 : photo.bits);
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;

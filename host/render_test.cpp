@@ -178,6 +178,16 @@ TEST_F(RenderTest, EveryNameDoesWhatItSays) {
     }
 }
 
+TEST_F(RenderTest, ATurnedPhotoShowsNoCornerThatTheLensLeftEmpty) {
+    Picture white = MakePicture(120, 80, 8);
+    std::ranges::fill(white.pixels, 255);
+    WritePicture(Path("white.png"), white);
+    ASSERT_EQ(Render("white.png edited.png distortion=30 vertical=20 angle=3"), 0) << m_errors;
+    const Picture edited = ReadPicture(Path("edited.png"));
+    EXPECT_GT(edited.width, 60);
+    EXPECT_GE(std::ranges::min(edited.pixels), 254);
+}
+
 TEST_F(RenderTest, NamedSlidersGoOverTheAutomaticOnes) {
     Picture source = MakePicture(64, 64, 8);
     for (size_t i = 0; i < source.pixels.size(); ++i)
