@@ -129,6 +129,12 @@ void ColourReplaceMask(Editor& e) {
     e.Push(TASK_COLOR_REPLACE_MASK);
 }
 
+// Cameras expose below the middle to spare the highlights, each by an amount of its own.
+void CameraExposure(Editor& e) {
+    e.task.cameraCorrectSetting.dExposure = e.Slider(0.5);
+    e.Push(TASK_CAMERA_CORRECT);
+}
+
 // A real profile comes with the camera. This one turns hues to and fro and strengthens pale and dark colours.
 void CameraProfile(Editor& e) {
     constexpr int kHues = 90, kSaturations = 30, kValues = 16;
@@ -170,6 +176,7 @@ const Examples kExamples{
     {"colour_splash_mask", ColourSplashMask, kPortrait, EFFECT_VERSION_8},
     {"colour_replace", ColourReplace, kPortrait},
     {"colour_replace_mask", ColourReplaceMask, kPortrait},
+    {"camera_exposure", CameraExposure, kLandscape},
     {"camera_profile", CameraProfile, kLandscape},
 };
 

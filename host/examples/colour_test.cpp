@@ -203,6 +203,7 @@ TEST_F(Colour, AChangeBehindATaskDoesNotRunItAgain) {
     for (const TaskID id : {TASK_SPLIT_TONE, TASK_CAMERA_CORRECT, TASK_COLOR_SPLASH}) {
         e.Clear();
         FillRecords(e.task, {{}});
+        e.task.cameraCorrectSetting.dExposure = 0.5;  // a task of its own, in front of the camera's table
         const auto runs = [&](float fHueShift) {
             e.Push(id);
             e.task.hueShiftSetting.fHueShift = fHueShift;

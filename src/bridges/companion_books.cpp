@@ -87,9 +87,10 @@ HRESULT CompanionBooks::m_fnFindIdleMain(const CompanionRole& role, int32_t nEdi
 
 HRESULT CompanionBooks::m_fnCreateMain(platform::Module module, void*& pObject) const {
     const auto getClassObject = platform::FindEntry<decltype(DllGetClassObject)>(module, "DllGetClassObject");
+    if (!getClassObject) return E_FAIL;
     void* pAnswer = nullptr;
-    if (!getClassObject || FAILED(getClassObject(m_family.clsid, IID_IClassFactory, &pAnswer)) || !pAnswer)
-        return E_FAIL;
+    const HRESULT hrFactory = getClassObject(m_family.clsid, IID_IClassFactory, &pAnswer);
+    if (FAILED(hrFactory) || !pAnswer) return hrFactory == E_OUTOFMEMORY ? E_OUTOFMEMORY : E_FAIL;
     const auto pFactory = static_cast<IClassFactory*>(pAnswer);
     const HRESULT hr = pFactory->CreateInstance(nullptr, m_family.mainIID, &pObject);
     pFactory->Release();

@@ -7,6 +7,7 @@
 #include "bridges/velmor_adapter.h"
 #include "pixora/companions/denoise.h"
 #include "runtime/kernel_testing.h"
+#include "runtime/memory_testing.h"
 
 namespace pixora::testing {
 namespace {
@@ -85,6 +86,18 @@ TEST(DraxilLoader, FailuresGiveNoObjectAndAreTriedAgain) {
         EXPECT_FALSE(handle);
     }
     EXPECT_EQ(pLoader->CreateDenoise(handle, 5), S_OK);
+}
+
+TEST(DraxilLoader, WithoutMemoryAnswersSo) {
+    RefuseEachAllocation([](Refusal& refusal) {
+        const auto pLoader = std::make_shared<DraxilLoader>();
+        CompanionHandle<IDenoise> handle;
+        const auto create = [&] { return pLoader->CreateDenoise(handle, 5); };
+        if (FAILED(refusal.During(create))) {
+            EXPECT_EQ(create(), S_OK);
+        }
+        EXPECT_TRUE(handle);
+    });
 }
 
 TEST(VelmorAdapter, MakesAndReleasesOnItsWorker) {

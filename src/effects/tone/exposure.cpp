@@ -173,6 +173,7 @@ HRESULT CMaskExposureAdjuster::GenerateEffectData(const CExposureSetting& settin
     CExposureAdjuster& curve = data.exposureAdjuster;
     CHECK_HR(curve.SetCurveStrategy(C1SPLINE_STRATEGY));
     const double dExposure = setting.dExposure + setting.dCameraCorrectExposure;
+    // With the camera's exposure the sum can pass the end of the curves, and must not turn bright there.
     CHECK_HR(curve.SetExposure(std::clamp(dExposure, -5.0, 5.0)));
     curve.UpdateMappingStrategy();
     CHECK_HR(MakeTable<Thousandths>(dExposure, data));

@@ -21,7 +21,6 @@ struct CSetExposureMask : MaskedEffectTask<Engine, CExposureSetting, typename En
 };
 
 struct CSetCameraCorrectExp : EffectTask<CMaskExposureAdjuster6, CCameraCorrectExpSetting, CExposureData> {
-    bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const override { return false; }
     bool HasNoEffect(const CCameraCorrectExpSetting& setting) const override {
         return setting.dExposure == 0.0;
     }

@@ -153,6 +153,7 @@ TEST(Exposure, Levels) {
         {v8, orange, 2.25, {}, {}, {9559, 15805, 28296}},
         {v3, grey, 1, {}, {}, {26766, 26766, 26766}},
         {v3, grey, -1, {}, {}, {8093, 8093, 8093}},
+        {v3, grey, -5.5, {}, {}, v3(grey, -5, {}, {})},
         // Amounts that no sum of 32 bits holds, and one that the masks take back.
         {v6, grey, 1, {3e6, -3e6, 1e300}, {fullMask, fullMask, fullMask}, v6(grey, 12, {}, {})},
         {v6, grey, 1, {3e6, -3e6}, {fullMask, fullMask}, {26766, 26766, 26766}},
