@@ -158,6 +158,19 @@ Pixels Noise(int32_t width, int32_t height) {
     return Pixels(width, height, 4, 12).FillWithNoise(width);
 }
 
+// What neither noise nor a photo has: black, white, pure colours, and equal samples in every order.
+Pixels Extremes() {
+    constexpr uint16_t kLevels[] = {0, 1, 2, 255, 4096, 32767, 32768, 65534, 65535};
+    constexpr int32_t kCount = std::size(kLevels);
+    Pixels pixels = Noise(kCount * kCount, kCount);
+    for (int32_t y = 0; y < kCount; ++y) {
+        for (int32_t x = 0; x < kCount * kCount; ++x)
+            std::ranges::copy(std::array{kLevels[x % kCount], kLevels[x / kCount], kLevels[y]},
+                              &pixels.At(x, y));
+    }
+    return pixels;
+}
+
 Pixels Portrait() {
     const Picture picture = LoadSample(kPortrait, 301);
     WorkingPicture working;
@@ -260,8 +273,8 @@ class TwinTest : public ::testing::TestWithParam<Twin> {};
 
 TEST_P(TwinTest, EqualsTheProcessor) {
     const OclSession session;
-    for (const Pixels& picture : {Portrait(), Noise(333, 257), Noise(1, 1), Noise(5, 130), Noise(131, 7),
-                                  Noise(17, 5), Noise(700, 9)}) {
+    for (const Pixels& picture : {Portrait(), Extremes(), Noise(333, 257), Noise(1, 1), Noise(5, 130),
+                                  Noise(131, 7), Noise(17, 5), Noise(700, 9)}) {
         for (const int32_t nLevel : {0, 3})
             ExpectAsOnTheProcessor(GetParam(), picture, session.Select(nLevel));
     }

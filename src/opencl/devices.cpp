@@ -20,21 +20,13 @@ constexpr int32_t kSharedMemoryLevel = 3;
 
 using DeviceList = std::vector<std::shared_ptr<COclDevice>>;
 
-template <class T>
-void ReadValue(cl_device_id id, cl_device_info name, const char* call, T& value) {
-    if constexpr (std::is_same_v<T, std::string>) {
-        value = OclText(call, oclGetDeviceInfo, id, name);
-    } else {
-        OclRequire(oclGetDeviceInfo(id, name, sizeof(value), &value, nullptr), call);
-    }
-}
-
 COclDeviceInfo ReadDeviceInfo(cl_device_id id) {
     COclDeviceInfo info;
-#define OCL_READ(Type, name) \
-    ReadValue(id, name, "oclGetDeviceInfo(dID, " #name ", sizeof(" #Type "), &o" #name ", 0)", info.o##name);
-    OCL_DEVICE_VALUES(OCL_READ)
-#undef OCL_READ
+    OCL_CHECKED(oclGetDeviceInfo(id, CL_DEVICE_TYPE, sizeof(cl_device_type), &info.oCL_DEVICE_TYPE, nullptr));
+    OCL_CHECKED(
+        oclGetDeviceInfo(id, CL_DEVICE_VENDOR_ID, sizeof(cl_uint), &info.oCL_DEVICE_VENDOR_ID, nullptr));
+    info.oCL_DEVICE_NAME = OclText(oclGetDeviceInfo.szName, oclGetDeviceInfo, id, CL_DEVICE_NAME);
+    info.oCL_DEVICE_VERSION = OclText(oclGetDeviceInfo.szName, oclGetDeviceInfo, id, CL_DEVICE_VERSION);
     cl_device_svm_capabilities capabilities = 0;
     info.bSVMAnswered = oclGetDeviceInfo(id, CL_DEVICE_SVM_CAPABILITIES, sizeof(capabilities), &capabilities,
                                          nullptr) == CL_SUCCESS;

@@ -5,8 +5,8 @@
 //
 // runs this function of OCLKernels/mapping.cl once for each pixel:
 //
-//   __kernel void DoMappingAvoidHueShiftEX_Fast(RANGE, READS(ushort, in), WRITES(ushort, out), TABLE(uint,
-//   table))
+//   __kernel void DoMappingAvoidHueShiftEX_Fast(RANGE, READS(ushort, in), WRITES(ushort, out),
+//                                               TABLE(int, table))
 #pragma once
 
 #include <cstddef>
