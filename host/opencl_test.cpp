@@ -8,6 +8,7 @@
 #include "mask_tools.h"
 #include "opencl/gpu_generation.h"
 #include "opencl/opencl_testing.h"
+#include "pipeline/working_picture.h"
 #include "runtime/performance_center.h"
 
 namespace pixora::host {
@@ -135,6 +136,19 @@ TEST_F(OpenCLRender, LeavesToTheProcessorWhatNoTwinKnows) {
     EXPECT_TRUE(Same(Render(kCpu, Tone), Render(kDevice, Tone)));
     s_lEnableProPhotoRGB = 1;
     EXPECT_EQ(Layer().Launches(), Counts());
+}
+
+TEST_F(OpenCLRender, LeavesPicturesOfAnotherRangeToTheProcessor) {
+    const OclSession session;
+    WorkingPicture working;
+    ASSERT_EQ(MakeWorkingPicture(Describe(m_pictures.bySize[kHalf]), working), S_OK);
+    BufferData pixels{{working.rows.pBuffer}, working.rows};
+    pixels.nChannelBoundary = 16383;
+    for (const Editor::Tool tool : {WhiteBalance, Light, Clarity, Sharpness}) {
+        Desk cpu(pixels, pixels, kCpu), device(pixels, pixels, kDevice);
+        for (Desk* desk : {&cpu, &device}) (*desk)[kFull].Apply(tool);
+        EXPECT_TRUE(Same(cpu.Render(kFull), device.Render(kFull)));
+    }
 }
 
 TEST_F(OpenCLRender, NeedsNoDeviceAndNoLibrary) {

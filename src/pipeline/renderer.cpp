@@ -39,11 +39,13 @@ HRESULT WithoutExceptions(Function run) {
     });
 }
 
-// The device that is selected when a render starts serves it to its end. Twins know only the working space.
+// The device that is selected when a render starts serves it to its end. Twins know only the working space,
+// with samples up to 65535.
 class RenderDevice {
 public:
-    RenderDevice(bool bOpenCL, CTaskProcessorFactory& factory) : m_factory(factory) {
-        const OclTarget target = bOpenCL && s_lEnableProPhotoRGB ? GetOclTarget() : OclTarget();
+    RenderDevice(bool bOpenCL, const HostRows& picture, CTaskProcessorFactory& factory) : m_factory(factory) {
+        const bool bFits = s_lEnableProPhotoRGB && picture.nChannelBoundary == 65535;
+        const OclTarget target = bOpenCL && bFits ? GetOclTarget() : OclTarget();
         if (target) m_pool.emplace(target);
         m_before = factory.UseTwins(!target         ? TwinRows::None
                                     : target.bIntel ? TwinRows::All
@@ -91,10 +93,10 @@ void Renderer::ApplyProperty(const PropertyBlock& values) {
 
 HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
     const bool bOpenCL = m_nPropertyValues[RUN_OPENCL];
-    RenderDevice device(bOpenCL, m_factory);
+    SourceInfo source = request.pSource ? *request.pSource : m_SourceInfo;
+    RenderDevice device(bOpenCL, source.source, m_factory);
     const CWarpingContainer::Hold warps(m_warps);
     RenderPlan plan;
-    SourceInfo source = request.pSource ? *request.pSource : m_SourceInfo;
     source.render = {.nSerial = NewRevision(),
                      .pTasks = &plan.tasks,
                      .bHostList = request.bHostList,
