@@ -67,7 +67,6 @@ HRESULT ReleaseKeptPages() {
 
 class Blur final : public CountedObject<IBlur, IID_IBlur> {
     enum class Kind { None, Bokeh, Circular, Zoom, Motion };
-    enum class Rows { Contiguous, Chunked };
     using Image = const BlurImageDesc*;
 
     HRESULT GenerateBokeh(Image pMaster) override { return Generate(pMaster, Kind::Bokeh); }

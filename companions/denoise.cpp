@@ -4,12 +4,11 @@
 #include "roles.h"
 #include "runtime/check.h"
 #include "runtime/counted_object.h"
+#include "samples.h"
 #include "wavelet_shrink.h"
 
 namespace pixora::companions {
 namespace {
-
-enum class Rows { Contiguous, Chunked };
 
 HRESULT ReadRecord(const DenoiseImage* pImage, Rows eRows, PictureRows& rows) {
     CHECK_PTR(pImage);
@@ -19,8 +18,7 @@ HRESULT ReadRecord(const DenoiseImage* pImage, Rows eRows, PictureRows& rows) {
         rows = {pImage->nWidth, pImage->nHeight, nullptr, 0, static_cast<uint8_t* const*>(pImage->pData)};
         return S_OK;
     }
-    if (pImage->nFormat != DenoiseImage::kFormat || pImage->nStride / 8 < pImage->nWidth ||
-        pImage->nStride % 2)
+    if (pImage->nFormat != DenoiseImage::kFormat || !IsStrideOf(pImage->nStride, pImage->nWidth, 4))
         return E_INVALIDARG;
     rows = {pImage->nWidth, pImage->nHeight, static_cast<uint8_t*>(pImage->pData), pImage->nStride};
     return S_OK;

@@ -10,6 +10,7 @@
 
 #include "pixel/pixel_words.h"
 #include "runtime/check.h"
+#include "runtime/rect.h"
 #include "runtime/region_kernel.h"
 
 namespace pixora {
@@ -91,8 +92,7 @@ struct Tile {
     const RowLoops& loops = INSTRUCTION_SETS(Loops)::Choose()();
 
     MVRECT Grown(int32_t margin) const {
-        return {std::max(rect.left - margin, 0), std::max(rect.top - margin, 0),
-                std::min(rect.right + margin, picture.width), std::min(rect.bottom + margin, picture.height)};
+        return GrowWithin(rect, margin, {0, 0, picture.width, picture.height});
     }
 };
 

@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "pixel/places.h"
 #include "runtime/rect.h"
 
 namespace pixora::segmentation {
@@ -87,7 +88,7 @@ int32_t EdgeStrength(const ColourPlanes& picture, int32_t x, int32_t y) {
 }
 
 Way FindCheapestWay(const ColourPlanes& picture, PixelPoint from, PixelPoint to, const WayRules& rules) {
-    const MVRECT ends = Union({from.x, from.y, from.x + 1, from.y + 1}, {to.x, to.y, to.x + 1, to.y + 1});
+    const MVRECT ends = Union(PixelRect(from.x, from.y), PixelRect(to.x, to.y));
     Field field(picture, GrowWithin(ends, rules.nMargin, picture.Rect()), rules.fPull);
     field.Spread(field.At(from), field.At(to));
     Way way{to};

@@ -1,8 +1,8 @@
 // Magic selection: a flood fill over colours like those under a stroke.
-#include <cmath>
 #include <span>
 
 #include "colour_planes.h"
+#include "pixel/places.h"
 #include "runtime/check.h"
 #include "runtime/each_row.h"
 #include "runtime/guarded.h"
@@ -35,14 +35,12 @@ struct ColourRange {
 
 ColourRange RangeUnder(const ColourPlanes& picture, const Stroke& stroke) {
     const auto [x, y] = picture.Nearest(stroke.centre);
-    const MVRECT box = GrowWithin({x, y, x + 1, y + 1}, stroke.nRadius, picture.Rect());
+    const MVRECT box = GrowWithin(PixelRect(x, y), stroke.nRadius, picture.Rect());
     ColourRange range;
     for (int32_t colour = 0; colour < 3; ++colour) {
         uint8_t lowest = 255, highest = 0;
         for (int32_t row = box.top; row < box.bottom; ++row) {
-            const int64_t dy = row - y;
-            const auto half = static_cast<int64_t>(std::sqrt(stroke.nRadius * stroke.nRadius - dy * dy));
-            const MVRECT chord = PartWithin(box, x - half, row, x + half + 1, row + 1);
+            const MVRECT chord = ChordWithin(box, row, x, y, stroke.nRadius * stroke.nRadius + 1);
             for (const uint8_t sample : std::span(picture.Row(colour, row) + chord.left, chord.Width())) {
                 lowest = std::min(lowest, sample);
                 highest = std::max(highest, sample);

@@ -4,7 +4,7 @@
 
 #include "guided_filter.h"
 #include "runtime/check.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 
 namespace pixora::segmentation {
 namespace {
@@ -16,8 +16,7 @@ struct MatteJob {
           recipe(steps),
           nFeather(steps.fFeatherShare > 0 ? steps.nFeatherRadius : 0) {
         for (int32_t value = 0; value < 256; ++value) {
-            contrast[value] =
-                SaturatingCast<uint8_t>(steps.nLevel + double{steps.fGain} * (value - steps.nLevel) + 0.5);
+            contrast[value] = Round<uint8_t>(steps.nLevel + double{steps.fGain} * (value - steps.nLevel));
             finish[value] = Mixed(steps.fOpacity, steps.bInvert ? 255 - value : value, 0);
         }
     }

@@ -1,6 +1,7 @@
 // Two last touches to a mask, which keep nothing.
 #include "matte.h"
 #include "runtime/check.h"
+#include "runtime/each_row.h"
 #include "runtime/guarded.h"
 #include "tools.h"
 #include "window_sums.h"
@@ -15,11 +16,9 @@ HRESULT RemoveSpecks(ConstMaskPlane source, int32_t nRadius, MaskPlane destinati
     const auto takeMajority = [destination](int32_t x, int32_t y, uint32_t selected, uint32_t pixels) {
         destination.Row(y)[x] = 2 * selected > pixels ? 255 : 0;
     };
-    const int32_t count = RegionWorkerCount();
-    return RunParts(count, [&](int32_t index) {
-        const MVRECT band = SplitRows(source.Rect(), index, count);
+    return ForEachBand(source.Rect(), RegionWorkerCount(), [&](const MVRECT& band, int32_t) {
         WindowSums<uint32_t, 1> windows;
-        if (!band.IsEmpty()) SlideOne(windows, band, nRadius, source.Rect(), isSelected, takeMajority);
+        SlideOne(windows, band, nRadius, source.Rect(), isSelected, takeMajority);
         return S_OK;
     });
 }

@@ -2,6 +2,7 @@
 #include <optional>
 
 #include "cheapest_way.h"
+#include "pixel/places.h"
 #include "runtime/check.h"
 #include "runtime/guarded.h"
 #include "runtime/rect.h"
@@ -42,8 +43,7 @@ public:
 
     HRESULT Op9(OrvinPoint& edge, const OrvinPoint& point) override {
         const PixelPoint centre = m_picture.Nearest(point);
-        const MVRECT box =
-            GrowWithin({centre.x, centre.y, centre.x + 1, centre.y + 1}, kSnapReach, m_picture.Rect());
+        const MVRECT box = GrowWithin(PixelRect(centre.x, centre.y), kSnapReach, m_picture.Rect());
         std::pair<int32_t, int64_t> best{-1, 0};
         for (int32_t y = box.top; y < box.bottom; ++y) {
             for (int32_t x = box.left; x < box.right; ++x) {

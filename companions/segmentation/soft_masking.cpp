@@ -3,12 +3,13 @@
 #include <tuple>
 
 #include "matte.h"
+#include "pixel/places.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/each_row.h"
 #include "runtime/guarded.h"
 #include "runtime/rect.h"
-#include "strategies/mask_morphology.h"
+#include "strategies/mask_edges.h"
 #include "tools.h"
 
 namespace pixora::segmentation {
@@ -63,7 +64,7 @@ public:
             uint8_t* const row = m_hard.Row(y);
             for (int32_t x = 0; x < m_hard.nWidth; ++x) {
                 const bool bInPiece =
-                    Contains(covered, {x, y, x + 1, y + 1}) &&
+                    Contains(covered, PixelRect(x, y)) &&
                     *samples.At(static_cast<int32_t>(x - left), static_cast<int32_t>(y - top)) > nThreshold;
                 row[x] = Joined(m_eMode, row[x], bInPiece);
             }
@@ -90,11 +91,7 @@ public:
 
     HRESULT Op10(const int32_t& nRadius, const uint8_t& bGrow) override {
         if (!InRange(nRadius, 0, 100)) return E_INVALIDARG;
-        if (nRadius == 0) return S_OK;
-        return Guarded([&] {
-            return CMaskMorphStrategy().Morph(m_hard.pBuffer, m_hard.pBuffer, m_hard.nWidth, m_hard.nHeight,
-                                              m_hard.nStride, bGrow ? nRadius : -nRadius, {});
-        });
+        return Guarded([&] { return GrowMask(m_hard, bGrow ? nRadius : -nRadius); });
     }
 
     HRESULT Op13(const float& fShare, const OrvinRegion& base, const OrvinRegion& mixed) override {

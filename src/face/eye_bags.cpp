@@ -2,10 +2,13 @@
 
 #include "face/face_task.h"
 #include "pixel/pixel_words.h"
+#include "pixel/places.h"
 #include "runtime/each_row.h"
 #include "runtime/rect.h"
+#include "runtime/round.h"
 #include "strategies/box_blur.h"
 #include "strategies/curve.h"
+#include "strategies/mask_edges.h"
 #include "tasks/information_task.h"
 
 namespace pixora {
@@ -43,7 +46,7 @@ struct Box {
 };
 
 int32_t Place(double offset, double size) {
-    return SaturatingCast<int32_t>(offset / size * 255 + 0.5);
+    return Round(offset / size * 255);
 }
 
 }  // namespace
@@ -144,7 +147,7 @@ HRESULT CEyeBagRemoval::MeasureSkinColor(const PixelBuffer& picture, const EyeFr
     color.reset();
     if (count == 0) return S_OK;
     const auto nIntensity = static_cast<int32_t>(intensity / count + 0.5);
-    const auto sample = [&](double share) { return SaturatingCast<uint16_t>(share * 3 * nIntensity + 0.5); };
+    const auto sample = [&](double share) { return Round<uint16_t>(share * 3 * nIntensity); };
     redShare /= count;
     greenShare /= count;
     color = {sample(redShare), sample(greenShare), sample(1 - redShare - greenShare), nIntensity};
@@ -156,23 +159,20 @@ HRESULT CEyeBagRemoval::GenerateEyeBagMask(const EyeFrame& frame, double dFeathe
     std::array<uint32_t, 256> lid, contour;
     CHECK_HR(frame.lid.Draw(lid));
     CHECK_HR(frame.contour.Draw(contour));
-    const auto nRadius = SaturatingCast<int32_t>(frame.dWidth / (36 * (dFeather / 100)) + 0.5);
+    const auto nRadius = Round(frame.dWidth / (36 * (dFeather / 100)));
     const uint32_t gap = SaturatingCast<uint8_t>(nRadius / frame.dHeight * 255);
 
     const MVRECT& rect = frame.rectMask;
-    OwnedMask band;
-    CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 1, band));
+    CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 1, mask));
     CHECK_HR(ForEachRow(rect, [&](int32_t y) {
-        uint8_t* const samples = band.Row(y - rect.top);
+        uint8_t* const samples = mask.Row(y - rect.top);
         std::fill_n(samples, rect.Width(), 0);
         frame.ForEachPixel(y, [&](int32_t x, int32_t column, double row) {
             const uint32_t place = Place(row, frame.dHeight);
             if (lid[column] + gap <= place && place <= contour[column]) samples[x - rect.left] = 255;
         });
     }));
-    CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 1, mask));
-    return CFastBlurStrategy().BlurAlpha(band.pBuffer, mask.pBuffer, mask.nWidth, mask.nHeight, mask.nStride,
-                                         FitBoxRadius(nRadius, mask.nWidth, mask.nHeight));
+    return FeatherMask(mask, FitBoxRadius(nRadius, mask.nWidth, mask.nHeight));
 }
 
 HRESULT CEyeBagRemoval::ApplyEffect(const PixelBuffer& buffer, const MVRECT& curROI, const OwnedMask& mask,

@@ -3,8 +3,10 @@
 #include <array>
 
 #include "face/face_task.h"
+#include "pixel/places.h"
 #include "runtime/copy_plane.h"
 #include "runtime/each_row.h"
+#include "runtime/round.h"
 
 namespace pixora {
 namespace {
@@ -23,10 +25,6 @@ const std::array<double, kSteps>& FalloffTable() {
 
 double Strength(int32_t nAmount) {
     return nAmount / 100.0 / 65535;
-}
-
-int32_t Nearest(double value) {
-    return SaturatingCast<int32_t>(value + 0.5);
 }
 
 }  // namespace
@@ -68,7 +66,7 @@ std::optional<FeaturePoint> BloatInfo::Move(int32_t nAmount, const FeaturePoint&
     for (int i = 0; i < kMostTries && std::abs(candidate.*axis - point.*axis) > 1; ++i) {
         candidate = Middle(candidate, point);
         const double offset = candidate.*axis - centre.*axis;
-        const int32_t step = std::clamp(Nearest(offset * offset * kSteps / (reach * reach)), 0, kSteps - 1);
+        const int32_t step = std::clamp(Round(offset * offset * kSteps / (reach * reach)), 0, kSteps - 1);
         const double share = kFullWeight * Strength(nAmount) * FalloffTable()[step];
         const double error = std::abs(candidate.*axis - offset * share - point.*axis);
         if (!best || error < leastError) {
@@ -105,22 +103,21 @@ HRESULT CEyeEnlarge::GenerateWarpMask(const BloatInfo& eye, const MVRECT& area, 
     if (rect.IsEmpty()) return S_OK;
     CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 1, weights.plane));
     const auto& falloff = FalloffTable();
-    const double centreX = Nearest(eye.dCenterX), centreY = Nearest(eye.dCenterY);
+    const double centreX = Round(eye.dCenterX), centreY = Round(eye.dCenterY);
     const auto stepsPerSquare = static_cast<float>(kSteps / (eye.dRadius * eye.dRadius));
     return ForEachRow(rect, [&](int32_t y) {
         uint16_t* weight = weights.plane.Row(y - rect.top);
         for (int32_t x = rect.left; x < rect.right; ++x) {
             const double dx = x - centreX, dy = y - centreY;
             const float step = static_cast<float>(dx * dx + dy * dy) * stepsPerSquare + 0.5f;
-            *weight++ = step < kSteps ? Nearest(kFullWeight * falloff[static_cast<int32_t>(step)]) : 0;
+            *weight++ = step < kSteps ? Round(kFullWeight * falloff[static_cast<int32_t>(step)]) : 0;
         }
     });
 }
 
 HRESULT CEyeEnlarge::ApplyBloat(const PixelBuffer& in, const PixelBuffer& out, const MVRECT& area,
                                 const BloatInfo& eye, const WarpWeights& weights, int32_t nAmount) const {
-    return WarpRadially(in, out, area, weights, Nearest(eye.dCenterX), Nearest(eye.dCenterY),
-                        -Strength(nAmount));
+    return WarpRadially(in, out, area, weights, Round(eye.dCenterX), Round(eye.dCenterY), -Strength(nAmount));
 }
 
 namespace {

@@ -3,6 +3,7 @@
 #include "face/eye_bags.h"
 #include "face/eye_enlarge.h"
 #include "face/face_thinning.h"
+#include "pixel/places.h"
 #include "runtime/rect.h"
 
 namespace pixora {
@@ -20,7 +21,7 @@ std::vector<int32_t> CFaceBeautifyROIInformation::GetRelatedFaces(int32_t nFaceI
     std::vector<int32_t> related;
     const MVRECT& own = GetWarpArea(nFaceID);
     for (const auto& [nOtherID, area] : m_warpAreas) {
-        if (nOtherID == nFaceID || !Intersection(own, area).IsEmpty()) related.push_back(nOtherID);
+        if (nOtherID == nFaceID || Meet(own, area)) related.push_back(nOtherID);
     }
     return related;
 }

@@ -1,5 +1,6 @@
 #include "face/face_cache.h"
 
+#include "pixel/places.h"
 #include "runtime/copy_plane.h"
 #include "runtime/rect.h"
 
@@ -46,7 +47,7 @@ CFaceBeautifyCacheManager::Work CFaceBeautifyCacheManager::Compare(const FaceRec
     // A face runs whole or not at all, so it takes along those that it overlaps. The list grows meanwhile.
     for (size_t i = 0; i < work.reverted.size(); ++i) {
         for (const auto& [nFaceID, face] : now.faces) {
-            if (Intersection(face.area, work.reverted[i]).IsEmpty()) continue;
+            if (!Meet(face.area, work.reverted[i])) continue;
             if (work.faces.insert(nFaceID).second) revert(face.area);
         }
     }
@@ -80,10 +81,7 @@ HRESULT CFaceBeautifyCacheManager::Read(const HostRows& source, const MVRECT& re
                                         const PixelBuffer& destination) const {
     const MVRECT own = Intersection(rect, m_rect);
     if (own.IsEmpty()) return ReadHostRows(source, rect, destination);
-    for (const MVRECT& around : {MVRECT{rect.left, rect.top, rect.right, own.top},
-                                 {rect.left, own.top, own.left, own.bottom},
-                                 {own.right, own.top, rect.right, own.bottom},
-                                 {rect.left, own.bottom, rect.right, rect.bottom}}) {
+    for (const MVRECT& around : FrameAround(own, rect)) {
         if (!around.IsEmpty())
             CHECK_HR(ReadHostRows(source, around, destination.Sub(RelativeTo(around, rect))));
     }

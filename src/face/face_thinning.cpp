@@ -1,6 +1,7 @@
 #include "face/face_thinning.h"
 
 #include "face/face_task.h"
+#include "pixel/places.h"
 #include "runtime/each_row.h"
 
 namespace pixora {

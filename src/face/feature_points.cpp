@@ -3,7 +3,7 @@
 #include <cstring>
 #include <span>
 
-#include "runtime/rect.h"
+#include "masks/mask_entries.h"
 
 namespace pixora {
 namespace {
@@ -18,11 +18,6 @@ FaceFeaturePoints Divided(FaceFeaturePoints face, double dScale) {
 
 }  // namespace
 
-MVRECT PixelsWithin(const MVRECT& picture, double left, double top, double right, double bottom) {
-    const auto whole = [](double edge) { return SaturatingCast<int32_t>(edge); };
-    return PartWithin(picture, whole(left), whole(top), whole(right), whole(bottom));
-}
-
 bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b) {
     constexpr size_t kFirst = offsetof(FaceFeaturePoints, reserved);
     const auto bytes = [](const FaceFeaturePoints& face) { return reinterpret_cast<const char*>(&face); };
@@ -32,9 +27,8 @@ bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b) {
 HRESULT CFeaturePointsAdjuster::Add(const BaseMaskInfo& record, const RecordTarget& target) {
     FaceFeaturePointsMap source = m_source;
     bool bChanged = false;
-    for (int32_t i = 0; i < record.nMaskEntryCount; ++i) {
-        const FaceFeaturePoints face =
-            Divided(static_cast<const FaceFeaturePoints*>(record.pMaskEntries)[i], target.fScale);
+    for (const FaceFeaturePoints& sent : EntriesOf<FaceFeaturePoints>(record)) {
+        const FaceFeaturePoints face = Divided(sent, target.fScale);
         auto& known = source[face.nFaceID];
         if (known && AreSamePoints(*known, face)) continue;
         known = std::make_shared<FaceFeaturePoints>(face);

@@ -15,9 +15,6 @@ inline FeaturePoint Middle(const FeaturePoint& a, const FeaturePoint& b) {
     return {(a.x + b.x) / 2, (a.y + b.y) / 2};
 }
 
-// The part of the picture within four edges, which are cut to whole pixels. They may be any number.
-MVRECT PixelsWithin(const MVRECT& picture, double left, double top, double right, double bottom);
-
 // To the bit.
 bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b);
 

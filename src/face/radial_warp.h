@@ -4,12 +4,13 @@
 #include <cmath>
 
 #include "pixel/pixel_buffer.h"
+#include "warp/falloff.h"
 
 namespace pixora {
 
-// From 1 in the middle of a circle to 0 on it, by the squared distance as a share of the squared radius.
+// By the squared distance as a share of the squared radius.
 inline double Falloff(double dShare) {
-    return std::pow((std::cos(3.141592654 * std::sqrt(dShare)) + 1) / 2, 0.7);
+    return FalloffAt(std::sqrt(dShare));
 }
 
 // How strongly the pixels of a rectangle of the picture are moved, from 0 to 65535.

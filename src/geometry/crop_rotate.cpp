@@ -4,6 +4,7 @@
 #include <cmath>
 #include <vector>
 
+#include "pixel/angles.h"
 #include "runtime/check.h"
 
 namespace pixora {
@@ -38,18 +39,12 @@ template <class Sample, int32_t kChannels>
 using CopyKernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyPixels<Sample, kChannels>)>;
 
 Turn TurnOf(const CropRegion& region, int32_t nSourceWidth, int32_t nSourceHeight) {
-    // Hosts have computed their regions with this value of pi.
-    const double radians = std::fmod(static_cast<double>(region.fAngle), 360.0) * 3.141592654 / 180;
+    const double radians = TurnInRadians(region.fAngle);
     // Quarter turns are exact, otherwise some pixels would take the alpha of their neighbours.
     const auto exact = [](double value) { return std::fabs(value) < 1e-8 ? 0.0 : value; };
-    const bool bCopy = std::fabs(radians) < 0.001;
-    return {region.nLeft,
-            region.nTop,
-            bCopy ? 0.0 : exact(std::sin(radians)),
-            bCopy ? 1.0 : exact(std::cos(radians)),
-            nSourceWidth - 1,
-            nSourceHeight - 1,
-            bCopy};
+    return {
+        region.nLeft,      region.nTop, exact(std::sin(radians)), exact(std::cos(radians)), nSourceWidth - 1,
+        nSourceHeight - 1, radians == 0};
 }
 
 // Whether all pixels of the output lie in the source or close enough to it. The corners tell.
@@ -139,7 +134,7 @@ struct CSetCropRotate final : CFinishTaskProcessor {
 
 TaskRows CropRotateTasks() {
     static constexpr TaskRow kRows[] = {
-        MakeTaskRow<CSetCropRotate, CCropRotate>(TASK_CROP_ROTATE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetCropRotate>(TASK_CROP_ROTATE, EFFECT_VERSION_3),
     };
     return kRows;
 }

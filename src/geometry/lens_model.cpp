@@ -3,14 +3,16 @@
 #include <algorithm>
 #include <limits>
 
+#include "pixel/angles.h"
 #include "pixel/matrix3.h"
 #include "runtime/log.h"
+#include "runtime/round.h"
 #include "runtime/saturate.h"
 
 namespace pixora {
 namespace {
 
-constexpr double kRadiansPerDegree = 3.141592654 / 180;  // hosts calculate with this value of pi
+constexpr double kRadiansPerDegree = kHostPi / 180;
 constexpr int kNewtonSteps = 50;
 
 // ---- Lens profiles ----
@@ -273,8 +275,8 @@ LensPoint<> LensGeometry::Map(LensDirection direction, double x, double y) const
 
 LensPoint<> LensGeometry::MoveCentre(LensDirection direction, WarpPoint& point) const {
     const LensPoint<> moved = Map(direction, point.nX, point.nY);
-    point.nX = SaturatingCast<int32_t>(moved.x + 0.5);
-    point.nY = SaturatingCast<int32_t>(moved.y + 0.5);
+    point.nX = Round(moved.x);
+    point.nY = Round(moved.y);
     return moved;
 }
 

@@ -32,8 +32,8 @@ struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &T
 
     // A value out of range switches the vignette off.
     bool ChangesPixels() const {
-        return nAmount != 0 && nAmount >= -100 && nAmount <= 100 && nMidpoint >= 0 && nMidpoint <= 100 &&
-               nFeather >= 0 && nFeather <= 100 && nRoundness >= -100 && nRoundness <= 100;
+        return nAmount != 0 && IsWithin(nAmount, -100, 100) && IsWithin(nMidpoint, 0, 100) &&
+               IsWithin(nFeather, 0, 100) && IsWithin(nRoundness, -100, 100);
     }
 
     // The effect data is the mask curve.

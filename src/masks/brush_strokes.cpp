@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "masks/mask_entries.h"
 #include "runtime/check.h"
 #include "runtime/rect.h"
+#include "runtime/round.h"
 
 namespace pixora {
 namespace {
@@ -116,7 +118,7 @@ void SetInverse(BrushInfo& brush, std::optional<bool> BrushInfo::*whose, std::op
 // The unedited picture with its spots healed; black outside.
 std::array<uint16_t, 3> ColourUnder(const Dab& dab, const MaskRender& render) {
     const HostRows& picture = render.source.source;
-    const int32_t x = WholePixels(dab.fX), y = WholePixels(dab.fY);
+    const int32_t x = Round(dab.fX), y = Round(dab.fY);
     if (x < 0 || x >= picture.nWidth || y < 0 || y >= picture.nHeight || !picture.HasSamples()) return {};
     if (std::array<uint16_t, 3> RGB; render.pSpots && render.pSpots->GetSpotPixel(x, y, RGB)) return RGB;
     const uint16_t* pixel = reinterpret_cast<const uint16_t*>(picture.Row(y)) + size_t{4} * x;
@@ -137,8 +139,7 @@ BrushPoint AsDrawn(BrushPoint dab, const MaskRender& render) {
 
 HRESULT CBrushInfoContainer::Add(const BaseMaskInfo& record, const RecordTarget& target) {
     AddPoints(record.pBrushPoints, record.nBrushPointCount, target);
-    for (int32_t i = 0; i < record.nMaskEntryCount; ++i) {
-        const BrushMaskInfo& entry = static_cast<const BrushMaskInfo*>(record.pMaskEntries)[i];
+    for (const BrushMaskInfo& entry : EntriesOf<BrushMaskInfo>(record)) {
         DbgLog("[MaskInfo] Brush Mask ID: (%d)", entry.nMaskID);
         SetInverse(m_brushes[entry.nMaskID], &BrushInfo::hostInverse, entry.bInverse != 0);
     }

@@ -10,7 +10,7 @@
 #include "pixel/working_space.h"
 #include "runtime/check.h"
 #include "runtime/rect.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "strategies/curve_math.h"
 #include "tasks/mask_view.h"
 
@@ -26,8 +26,7 @@ constexpr int32_t kDull = 4896;  // saturations and values up to here tell no hu
 struct DabSize {
     int32_t nInner, nOuter;
 
-    explicit DabSize(const Dab& dab)
-        : nInner(WholePixels(dab.fInnerRadius)), nOuter(WholePixels(dab.fOuterRadius)) {}
+    explicit DabSize(const Dab& dab) : nInner(Round(dab.fInnerRadius)), nOuter(Round(dab.fOuterRadius)) {}
 
     double Softness() const { return static_cast<double>(nOuter - nInner) / nInner; }
 
@@ -39,7 +38,7 @@ struct DabSize {
 };
 
 MVRECT BoxOf(const Dab& dab, const MVRECT& area) {
-    const int64_t x = WholePixels(dab.fX), y = WholePixels(dab.fY);
+    const int64_t x = Round(dab.fX), y = Round(dab.fY);
     const DabSize size(dab);
     // While the host paints, nearly all dabs lie far from the little that is rendered.
     const int64_t atMost = 2 * int64_t{std::max(size.nInner, size.nOuter)};
@@ -76,7 +75,7 @@ struct Profile {
         const double sigma = peak / (1.0 + 3.0 * std::min(1.0, softness));
         const double foot = GaussianWeight(-top, sigma), height = GaussianWeight(0, sigma) - foot;
         for (int32_t k = 1; k < top; ++k) {
-            bell[k] = SaturatingCast<uint16_t>((GaussianWeight(k - top, sigma) - foot) / height * peak + 0.5);
+            bell[k] = Round<uint16_t>((GaussianWeight(k - top, sigma) - foot) / height * peak);
         }
     }
 
@@ -144,10 +143,6 @@ void BrushPoint::SetCenterColor(uint16_t nRed, uint16_t nGreen, uint16_t nBlue) 
                                            : ColorClass::Other;
 }
 
-int32_t WholePixels(float fValue) {
-    return SaturatingCast<int32_t>(fValue + 0.5);
-}
-
 bool IsVisible(const Dab& dab) {
     return dab.fInnerRadius >= 0.5f && dab.fOuterRadius >= 0.5f;
 }
@@ -173,8 +168,8 @@ HRESULT DrawDabs(std::span<const BrushPoint> dabs, bool bInverse, const PixelBuf
             profiles.try_emplace({size.nInner, size.nOuter, dab.nFlow}, size, dab.nFlow, nMaximum)
                 .first->second;
         profile.pixels += static_cast<double>(box.Width()) * box.Height();
-        stamps.push_back({&dab, &profile, box, int64_t{WholePixels(dab.fX)} - rect.left,
-                          int64_t{WholePixels(dab.fY)} - rect.top});
+        stamps.push_back(
+            {&dab, &profile, box, int64_t{Round(dab.fX)} - rect.left, int64_t{Round(dab.fY)} - rect.top});
         area = Union(area, box);
         bNeedsColours |= dab.bColorAware;
     }

@@ -28,9 +28,6 @@ struct BrushPoint : Dab {
     friend bool operator==(const BrushPoint&, const BrushPoint&) = default;
 };
 
-// The pixel of a coordinate, and the pixels of a radius.
-int32_t WholePixels(float fValue);
-
 // A dab with a radius that rounds to 0 leaves no mark.
 bool IsVisible(const Dab& dab);
 

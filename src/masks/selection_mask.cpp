@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "masks/mask_entries.h"
 #include "pixel/plane_record.h"
 #include "runtime/check.h"
 
@@ -40,9 +41,7 @@ void CSelectionData::Keep(int32_t nMaskID, SelectionLineInfo line) {
 }
 
 HRESULT CSelectionData::Add(const BaseMaskInfo& record, const RecordTarget& target) {
-    const std::span entries(static_cast<const SelectionMaskInfo*>(record.pMaskEntries),
-                            std::max(record.nMaskEntryCount, 0));
-    for (const SelectionMaskInfo& entry : entries) {
+    for (const SelectionMaskInfo& entry : EntriesOf<SelectionMaskInfo>(record)) {
         DbgLog("[MaskInfo] Compressed Mask ID: (%d) (%d, %d)", entry.nMaskID, entry.nRunCount,
                entry.nFeather);
         Keep(entry.nMaskID, {ScaledRuns(entry.pRuns, entry.nRunCount, target), entry.nFeather, entry.nExpand,

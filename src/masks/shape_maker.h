@@ -1,10 +1,9 @@
 #pragma once
 
-#include <algorithm>
 #include <map>
 #include <optional>
-#include <span>
 
+#include "masks/mask_entries.h"
 #include "runtime/check.h"
 #include "tasks/mask_maker.h"
 
@@ -16,8 +15,7 @@ template <class Entry>
 class ShapeMaker : public RecordStore, public MaskMaker {
 public:
     HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) final {
-        const std::span entries(static_cast<const Entry*>(record.pMaskEntries),
-                                std::max(record.nMaskEntryCount, 0));
+        const auto entries = EntriesOf<Entry>(record);
         for (const Entry& entry : entries) CHECK_HR(Check(entry, target));
         for (const Entry& entry : entries) {
             const Entry sent = TakeIn(entry, target);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pixel/angles.h"
 #include "runtime/rect.h"
 #include "runtime/saturate.h"
 #include "runtime/task_names.h"
@@ -292,7 +293,7 @@ HRESULT RenderPlanner::PlanFinish(const ROI& region, const TaskList& tail, Rende
 
         part = {crop.nWidth, crop.nHeight, {0, 0, width, height}};
         if (bWhole) continue;
-        const double angle = crop.fAngle * 3.141592654 / 180;
+        const double angle = crop.fAngle * kHostPi / 180;
         const double dx = static_cast<double>(region.x) - crop.nLeft;
         const double dy = static_cast<double>(region.y) - crop.nTop;
         const double x = std::trunc(std::cos(angle) * dx + 0.5 - std::sin(angle) * dy);

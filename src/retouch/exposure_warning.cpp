@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "pixel/buffer_control.h"
+#include "pixel/places.h"
 #include "runtime/check.h"
 
 namespace pixora {
@@ -87,11 +88,7 @@ HRESULT COverUnderExposure::GetOvUdExpsrImage(const HostRows& source, const Host
                            source.ePixelFormat == PF_BGRA64 && destination.ePixelFormat == PF_BGRA32;
     const Warning unpainted{expsrSetting, bHighByte ? 8 : 0};
     if (!bInPlace) {
-        const int32_t width = source.nWidth;
-        for (const MVRECT& around :
-             {MVRECT{0, 0, width, rect.top}, MVRECT{0, rect.top, rect.left, rect.bottom},
-              MVRECT{rect.right, rect.top, width, rect.bottom},
-              MVRECT{0, rect.bottom, width, source.nHeight}})
+        for (const MVRECT& around : FrameAround(rect, source.Rect()))
             CHECK_HR(Paint(input, destination, around, unpainted));
     }
     return Paint(input, destination, rect, {expsrSetting, unpainted.nShift, 100 * nOver, 100 * nUnder});

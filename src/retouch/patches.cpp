@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "pixel/places.h"
+#include "runtime/each_row.h"
 #include "runtime/rect.h"
 #include "tasks/effect_task.h"
 #include "tasks/no_setting_task.h"
@@ -9,10 +11,6 @@
 
 namespace pixora {
 namespace {
-
-bool Meet(const MVRECT& a, const MVRECT& b) {
-    return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
-}
 
 // Into a buffer that shows `rect`. Its alpha stays.
 void PastePatches(const Patches& patches, const MVRECT& rect, const PixelBuffer& buffer) {
@@ -41,10 +39,8 @@ std::vector<Revision> RevisionsOf(const Patches& patches) {
 HRESULT PatchLayer::Paste(const MVRECT& rect, const PixelBuffer& buffer) const {
     CHECK_PTR(buffer.pBuffer);
     if (RelativeTo(rect, rect) != buffer.Rect()) return E_INVALIDARG;
-    const int32_t count = RegionPartCount();
-    return RunParts(count, [&](int32_t index) {
-        const MVRECT band = SplitRows(rect, index, count);
-        if (!band.IsEmpty()) PastePatches(m_named, band, buffer.Sub(RelativeTo(band, rect)));
+    return ForEachBand(rect, RegionPartCount(), [&](const MVRECT& band, int32_t) {
+        PastePatches(m_named, band, buffer.Sub(RelativeTo(band, rect)));
         return S_OK;
     });
 }
@@ -204,7 +200,7 @@ struct CSetApplySpot final : ApplyTask<&PatchStore::Spots>, PastesSpots {
     bool GetSpotPixel(int32_t x, int32_t y, std::array<uint16_t, 3>& RGB) const override {
         const Patches& spots = layer().Named();
         const auto top = std::find_if(spots.rbegin(), spots.rend(), [&](const auto& patch) {
-            return Meet(patch->Rect(), {x, y, x + 1, y + 1});
+            return Meet(patch->Rect(), PixelRect(x, y));
         });
         if (top == spots.rend()) return false;
         const uint16_t* const pixel = (*top)->pixels.At(x - (*top)->Rect().left, y - (*top)->Rect().top);

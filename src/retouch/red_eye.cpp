@@ -5,11 +5,12 @@
 #include <limits>
 
 #include "geometry/lens_model.h"
+#include "pixel/angles.h"
 #include "pixel/rgb_context.h"
 #include "runtime/copy_plane.h"
 #include "runtime/each_row.h"
 #include "runtime/rect.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "tasks/effect_task.h"
 #include "tasks/task_manager.h"
 
@@ -47,7 +48,7 @@ CRedEyeRecoverySetting BehindTheLens(CRedEyeRecoverySetting eye, const SourceInf
     if (eye.nMajor == 0) return eye;
     const double before = eye.nMajor;
     for (int32_t* pAxis : {&eye.nMajor, &eye.nMinor, &eye.nOutMajor, &eye.nOutMinor}) {
-        *pAxis = SaturatingCast<int32_t>(1.0 * *pAxis * point.nRadius / before + 0.5);
+        *pAxis = Round(1.0 * *pAxis * point.nRadius / before);
     }
     return eye;
 }
@@ -63,9 +64,8 @@ struct CSetRedeyeRecovery final : EffectTask<CRedEyeRecover, CRedEyeRecoverySett
 
 }  // namespace
 
-double EyeAngle(float fDegrees) {
-    const double radians = std::fmod(double{fDegrees}, 360.0) * 3.141592654 / 180;
-    return std::abs(radians) > 0.001 ? radians : 0;
+, 360.0) * 3.141592654 / 180;
+return std::abs(radians) > 0.001 ? radians : 0;
 }
 
 EyeLuminance::EyeLuminance() {
@@ -88,7 +88,7 @@ HRESULT CRedEyeRecover::RedeyeRecovery(const PixelBuffer& pixelBufferSrc, const 
         PartWithin(pixelBufferDst.Rect(), cx - reach, cy - reach, cx + reach + 1, cy + reach + 1);
     if (rect.IsEmpty()) return S_OK;
 
-    const double angle = EyeAngle(eye.fAngle), sine = std::sin(angle), cosine = std::cos(angle);
+    const double angle = TurnInRadians(eye.fAngle), sine = std::sin(angle), cosine = std::cos(angle);
     const Ellipse pupil{std::trunc(1.5 * eye.nMajor + 0.5), std::trunc(1.5 * eye.nMinor + 0.5)};
     const Ellipse rim{1.0 * eye.nOutMajor, 1.0 * eye.nOutMinor};
     const double redGain = 4 - 3 * (eye.nDarkenLevel / 100.0), white = pixelBufferDst.nChannelBoundary;
@@ -104,8 +104,7 @@ HRESULT CRedEyeRecover::RedeyeRecovery(const PixelBuffer& pixelBufferSrc, const 
             const double grey = std::clamp(0.25 * m_luminance(red, pixel[1], pixel[0]), 0.0, white);
             const double distance = pupil.SquaredDistance(dx, dy);
             const double kept = distance > 1 ? 0.95 : 0.9 * std::max(distance - 0.5, 0.0) / 0.5;
-            for (int32_t c = 0; c < 3; ++c)
-                pixel[c] = SaturatingCast<uint16_t>(pixel[c] * kept + grey * (1 - kept) + 0.5);
+            for (int32_t c = 0; c < 3; ++c) pixel[c] = Round<uint16_t>(pixel[c] * kept + grey * (1 - kept));
         }
     });
 }

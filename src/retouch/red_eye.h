@@ -34,9 +34,6 @@ struct CRedEyeRecoverySetting final : Setting<CRedEyeRecoverySetting, CSimpleEff
     }
 };
 
-// In radians; 0 for a turn too small to count.
-double EyeAngle(float fDegrees);
-
 // With the weights of sRGB, in whatever space the values are.
 class EyeLuminance {
 public:

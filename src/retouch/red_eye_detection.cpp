@@ -6,13 +6,16 @@
 #include <functional>
 #include <vector>
 
+#include "pixel/angles.h"
 #include "pixel/buffer_control.h"
 #include "pixel/image_stretch.h"
+#include "pixel/places.h"
 #include "pixel/reduced_size.h"
 #include "pixel/rgb_context.h"
 #include "runtime/each_row.h"
 #include "runtime/guarded.h"
 #include "runtime/rect.h"
+#include "runtime/round.h"
 #include "runtime/saturate.h"
 #include "tasks/detection_task.h"
 
@@ -35,19 +38,8 @@ Colour ColourAt(const HostRows& picture, int32_t x, int32_t y) {
     return picture.ePixelFormat == PF_BGRA32 ? read(row) : read(reinterpret_cast<const uint16_t*>(row));
 }
 
-template <class Visit>
-void ForEachPlace(const MVRECT& rect, Visit visit) {
-    for (int32_t y = rect.top; y < rect.bottom; ++y) {
-        for (int32_t x = rect.left; x < rect.right; ++x) visit(x, y);
-    }
-}
-
 double Area(const MVRECT& rect) {
     return 1.0 * rect.Width() * rect.Height();
-}
-
-int32_t Round(double value) {
-    return SaturatingCast<int32_t>(value + 0.5);
 }
 
 // The least red, and the least and the largest shares of the three channels.
@@ -127,7 +119,7 @@ Patches Label(Map<uint8_t>& marks, Map<int32_t>& labels) {
         for (; !waiting.empty(); ++pixels) {
             const auto [x, y] = waiting.back();
             waiting.pop_back();
-            const MVRECT pixel{x, y, x + 1, y + 1};
+            const MVRECT pixel = PixelRect(x, y);
             patch.box = Union(patch.box, pixel);
             ForEachPlace(GrowWithin(pixel, 1, marks.Rect()), [&](int32_t u, int32_t v) {
                 if (!marks(u, v) || labels(u, v)) return;
@@ -213,7 +205,7 @@ bool IsCatchLight(const HostRows& eye, const HighlightRect& highlight) {
 
     int32_t nSimilar = 0;
     ForEachPlace(GrowWithin(highlight.box, 5, eye.Rect()), [&](int32_t x, int32_t y) {
-        if (Contains(highlight.box, {x, y, x + 1, y + 1})) return;
+        if (Contains(highlight.box, PixelRect(x, y))) return;
         const auto [redShare, greenShare, red] = traitsAt(x, y);
         nSimilar += std::abs(redShare - mean[0]) < 0.03 && std::abs(greenShare - mean[1]) < 0.03 &&
                     std::abs(red - mean[2]) < 20;
@@ -262,8 +254,7 @@ HRESULT DetectOstra(const HostRows& eye, Pupil& pupil) {
     const Patches reds = Label(marks, labels);
     for (const HighlightRect& highlight : highlights) {
         const auto red = std::ranges::find(reds, LabelAround(highlight, labels), &HighlightRect::nLabel);
-        if (red == reds.end() || red->Width() <= 3 || red->Height() <= 3 ||
-            Intersection(red->box, highlight.box).IsEmpty())
+        if (red == reds.end() || red->Width() <= 3 || red->Height() <= 3 || !Meet(red->box, highlight.box))
             continue;
         pupil = PupilOf(*red, 0, 100);
         return S_OK;
@@ -329,7 +320,7 @@ HRESULT DetectHyBrid(const HostRows& eye, Pupil& pupil) {
 // distance, rounded.
 template <class Visit>
 void ForEachInRings(const HostRows& picture, const Pupil& centre, int32_t nLastRing, Visit visit) {
-    const MVRECT pixel{centre.nCx, centre.nCy, centre.nCx + 1, centre.nCy + 1};
+    const MVRECT pixel = PixelRect(centre.nCx, centre.nCy);
     ForEachPlace(GrowWithin(pixel, nLastRing, picture.Rect()), [&](int32_t x, int32_t y) {
         const double dx = x - centre.nCx, dy = y - centre.nCy;
         const int32_t ring = Round(std::sqrt(dx * dx + dy * dy));
@@ -380,7 +371,7 @@ bool MoveToTheRed(const HostRows& picture, Pupil& pupil) {
 
 HRESULT EyeDetect(const HostRows& picture, const CropRegion& region, Pupil& pupil) {
     const int32_t halfWidth = region.nWidth / 2, halfHeight = region.nHeight / 2;
-    const double angle = EyeAngle(region.fAngle);
+    const double angle = TurnInRadians(region.fAngle);
     const double x = region.nLeft + halfWidth * std::cos(angle) + halfHeight * std::sin(angle);
     const double y = region.nTop + halfHeight * std::cos(angle) - halfWidth * std::sin(angle);
     if (x < 0 || x >= picture.nWidth || y < 0 || y >= picture.nHeight) {

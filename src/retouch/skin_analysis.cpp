@@ -6,9 +6,11 @@
 #include "cache/data_cache.h"
 #include "masks/brush_strokes.h"
 #include "pixel/lab_luv.h"
+#include "pixel/plane_record.h"
 #include "runtime/rect.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "strategies/box_blur.h"
+#include "strategies/mask_edges.h"
 #include "tasks/information_task.h"
 #include "tasks/masked_runs.h"
 
@@ -82,7 +84,7 @@ struct SkinToneInfoTaskCache final : OwnSettingTaskCache {
 // The mean of six by six pixels. A dropper outside the picture moves to the nearest pixel.
 LabColour SampleDropper(const PixelBuffer& picture, const CSkinToneInfoSetting& setting, float fScale) {
     const auto place = [&](int32_t position, int32_t size) {
-        return std::clamp(SaturatingCast<int32_t>(position * fScale + 0.5), 0, size - 1);
+        return std::clamp(Round(position * fScale), 0, size - 1);
     };
     const int32_t x = place(setting.nDropperX, picture.nWidth), y = place(setting.nDropperY, picture.nHeight);
     const MVRECT window = PartWithin(picture.Rect(), x - 3, y - 3, x + 3, y + 3);
@@ -102,12 +104,10 @@ HRESULT GenerateSkinMask(const PixelBuffer& picture, const CSkinToneInfoSetting&
     DbgLog("CMaskSkinToneAdjuster::GenerateSkinMask");
     const int32_t width = picture.nWidth, height = picture.nHeight;
     skin.dropper = SampleDropper(picture, setting, fScale);
-    OwnedMask likeness;
-    CHECK_HR(CreateScratchBuffer(width, height, 1, likeness));
+
     CHECK_HR(ChangeRuns<INSTRUCTION_SETS(JudgeColours)>(
-        picture, picture, SkinColours(skin.dropper, setting.fRange), likeness.View(), skin.bins.View()));
-    return CFastBlurStrategy().BlurAlpha(likeness.pBuffer, skin.mask.pBuffer, width, height, likeness.nStride,
-                                         FitBoxRadius(kSoftening, width, height));
+        picture, picture, SkinColours(skin.dropper, setting.fRange), skin.mask.View(), skin.bins.View()));
+    return FeatherMask(skin.mask, FitBoxRadius(kSoftening, width, height));
 }
 
 HRESULT MeasureBands(ConstMaskPlane bins, CSkinToneInfoData& record) {
@@ -150,11 +150,9 @@ private:
             return GenerateSkinMask(call.in, call.setting, call.source.fScale, entry);
         }));
         record.dropper = skin->dropper;
-        const OwnedMask& mask = record.mask;
         CHECK_HR(CopyMask(skin->mask.View(), record.mask));
-        CHECK_HR(brushes().DrawBrushMask(
-            call.setting.Mask(0).nMaskID, call.in, rect,
-            {{mask.pBuffer}, {mask.nWidth, mask.nHeight, mask.nStride, 8, 255, PF_GRAY8}}));
+        CHECK_HR(brushes().DrawBrushMask(call.setting.Mask(0).nMaskID, call.in, rect,
+                                         Describe(record.mask.View())));
         return MeasureBands(skin->bins.View(), record);
     }
 };

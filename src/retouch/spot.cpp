@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "pixel/heal_solver.h"
+#include "pixel/places.h"
 #include "pixel/working_space.h"
 #include "platform/clock.h"
 #include "runtime/rect.h"
@@ -19,11 +20,10 @@ struct Chord {
     int32_t end = 0;
 
     Chord(const CSpotRemoveSetting& spot, const MVRECT& rect, int32_t row, int64_t limit) {
-        const int64_t dy = rect.top + row - spot.nDstY, room = limit - 1 - dy * dy;
-        if (room < 0) return;
-        const auto half = static_cast<int32_t>(std::sqrt(room));
-        first = std::clamp(spot.nDstX - half - rect.left, 0, rect.Width());
-        end = std::clamp(spot.nDstX + half + 1 - rect.left, 0, rect.Width());
+        const MVRECT chord = ChordWithin(rect, rect.top + row, spot.nDstX, spot.nDstY, limit);
+        if (chord.IsEmpty()) return;
+        first = chord.left - rect.left;
+        end = chord.right - rect.left;
     }
 };
 

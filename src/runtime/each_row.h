@@ -15,4 +15,14 @@ HRESULT ForEachRow(const MVRECT& rect, Work work) {
     return detail::RunRegion(rect, rect, Split::Rows, 0, detail::PartCall(rows));
 }
 
+// Calls work(band, index) for those of `count` bands of rows that are not empty, and answers the first
+// failure. For work that keeps something from row to row.
+template <class Work>
+HRESULT ForEachBand(const MVRECT& rect, int32_t count, Work work) {
+    return RunParts(count, [&](int32_t index) -> HRESULT {
+        const MVRECT band = SplitRows(rect, index, count);
+        return band.IsEmpty() ? S_OK : work(band, index);
+    });
+}
+
 }  // namespace pixora

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "pixel/places.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/rect.h"
@@ -15,9 +16,7 @@ namespace {
 void DrawDisc(PixelPoint centre, int32_t nRadius, uint8_t value, MaskPlane output) {
     const int32_t bottom = std::min(centre.y + nRadius, output.height);
     for (int32_t y = std::max(centre.y - nRadius + 1, 0); y < bottom; ++y) {
-        const int32_t dy = y - centre.y;
-        const auto half = static_cast<int32_t>(std::sqrt(nRadius * nRadius - dy * dy - 1));
-        const MVRECT row = PartWithin(output.Rect(), centre.x - half, y, centre.x + half + 1, y + 1);
+        const MVRECT row = ChordWithin(output.Rect(), y, centre.x, centre.y, nRadius * nRadius);
         std::fill_n(output.At(row.left, y), row.Width(), value);
     }
 }

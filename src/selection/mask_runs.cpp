@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/check.h"
+#include "runtime/each_row.h"
 #include "runtime/rect.h"
 
 namespace pixora {
@@ -26,13 +27,12 @@ HRESULT EncodeRow(const uint8_t* row, const MVRECT& rect, int32_t y, std::vector
 HRESULT EncodeMaskRuns(ConstMaskPlane mask, const MVRECT& rect, std::vector<MaskRun>& runs) {
     const int32_t count = RegionPartCount();
     std::vector<std::vector<MaskRun>> bands(count);
-    const auto encodeBand = [&](int32_t index) -> HRESULT {
-        const MVRECT band = SplitRows(mask.Rect(), index, count);
+    const auto encodeBand = [&](const MVRECT& band, int32_t index) -> HRESULT {
         for (int32_t y = band.top; y < band.bottom; ++y)
             CHECK_HR(EncodeRow(mask.Row(y), rect, rect.top + y, bands[index]));
         return S_OK;
     };
-    CHECK_HR(RunParts(count, encodeBand));
+    CHECK_HR(ForEachBand(mask.Rect(), count, encodeBand));
     std::vector<MaskRun> all;
     for (const auto& band : bands) all.insert(all.end(), band.begin(), band.end());
     runs = std::move(all);
@@ -43,8 +43,7 @@ HRESULT DecodeMaskRuns(std::span<const MaskRun> runs, MaskPlane mask, const MVRE
     const std::span drawn(runs.begin(), std::ranges::find_if(runs, IsMisplaced));
     const uint8_t paint = bInvert ? 0 : 255;
     const int32_t count = RegionWorkerCount();  // runs come in any order, so each band looks at all
-    const auto drawBand = [&](int32_t index) {
-        const MVRECT band = SplitRows(rect, index, count);
+    const auto drawBand = [&](const MVRECT& band, int32_t) {
         for (int32_t y = band.top; y < band.bottom; ++y)
             std::fill_n(mask.Row(y - rect.top), mask.width, static_cast<uint8_t>(~paint));
         for (const MaskRun& run : drawn) {
@@ -55,7 +54,7 @@ HRESULT DecodeMaskRuns(std::span<const MaskRun> runs, MaskPlane mask, const MVRE
         }
         return S_OK;
     };
-    CHECK_HR(RunParts(count, drawBand));
+    CHECK_HR(ForEachBand(rect, count, drawBand));
     return drawn.size() == runs.size() ? S_OK : E_FAIL;
 }
 

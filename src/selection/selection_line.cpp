@@ -6,9 +6,9 @@
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/rect.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "strategies/box_blur.h"
-#include "strategies/mask_morphology.h"
+#include "strategies/mask_edges.h"
 
 namespace pixora {
 namespace {
@@ -21,7 +21,7 @@ struct Radii {
 // Growing by half the feather keeps most of the soft edge outside what was selected.
 Radii RadiiOf(const SelectionLineInfo& line, const MVRECT& picture, int32_t nLongerSide) {
     const auto pixels = [&](double share, int32_t percent) {
-        return SaturatingCast<int64_t>(share * nLongerSide * percent / 100 + 0.5);
+        return Round<int64_t>(share * nLongerSide * percent / 100);
     };
     const int64_t feather = pixels(0.025, line.nFeather);
     const int64_t expand = pixels(0.0125, line.nExpand) + feather / 2;
@@ -55,22 +55,12 @@ HRESULT SelectionGetMask(const SelectionLineInfo& line, const MVRECT& picture, i
     if (shown != rect) CHECK_HR(FillPlane(mask, 0));
     if (shown.IsEmpty()) return S_OK;
 
-    const int32_t width = area.Width(), height = area.Height();
-    OwnedMask done, next;
-    CHECK_HR(CreateScratchBuffer(width, height, 1, done));
-    CHECK_HR(CreateScratchBuffer(width, height, 1, next));
-    CHECK_HR(DecodeMaskRuns(line.runs, done.View(), area, line.bInvert));
-    if (radii.nExpand != 0) {
-        CHECK_HR(
-            CMaskMorphStrategy().Morph(done.pBuffer, next.pBuffer, width, height, width, radii.nExpand, {}));
-        std::swap(done, next);
-    }
-    if (radii.nFeather > 0) {
-        CHECK_HR(
-            CFastBlurStrategy().BlurAlpha(done.pBuffer, next.pBuffer, width, height, width, radii.nFeather));
-        std::swap(done, next);
-    }
-    return CopyPlane(done.Sub(RelativeTo(shown, area)).View(), SubPlane(mask, RelativeTo(shown, rect)));
+    OwnedMask drawn;
+    CHECK_HR(CreateScratchBuffer(area.Width(), area.Height(), 1, drawn));
+    CHECK_HR(DecodeMaskRuns(line.runs, drawn.View(), area, line.bInvert));
+    CHECK_HR(GrowMask(drawn, radii.nExpand));
+    CHECK_HR(FeatherMask(drawn, radii.nFeather));
+    return CopyPlane(drawn.Sub(RelativeTo(shown, area)).View(), SubPlane(mask, RelativeTo(shown, rect)));
 }
 
 }  // namespace pixora

@@ -5,6 +5,7 @@
 #include <functional>
 #include <numeric>
 
+#include "pixel/angles.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/each_row.h"
@@ -12,7 +13,7 @@
 #include "selection/host_mask.h"
 #include "selection/mask_runs.h"
 #include "strategies/box_blur.h"
-#include "strategies/mask_morphology.h"
+#include "strategies/mask_edges.h"
 
 namespace pixora {
 namespace {
@@ -60,8 +61,7 @@ HRESULT RotateCrop(const BufferData& mask, const RotateCropMaskSetting& crop, co
     CHECK_HR(GetPlane(output, crop.nWidth, crop.nHeight, to));
     CHECK_HR(from.Open(mask, mask.nWidth, mask.nHeight, to));
     if (!std::isfinite(crop.fAngle) || from.plane.Rect().IsEmpty()) return E_INVALIDARG;
-    double radians = crop.fAngle * 3.141592654 / 180;
-    if (std::abs(radians) < 0.001) radians = 0;
+    const double radians = TurnInRadians(crop.fAngle);
     const double sine = std::sin(radians), cosine = std::cos(radians);
     return ForEachRow(to.Rect(), [=, source = from.plane](int32_t y) {
         uint8_t* __restrict const row = to.Row(y);
@@ -71,25 +71,16 @@ HRESULT RotateCrop(const BufferData& mask, const RotateCropMaskSetting& crop, co
     });
 }
 
-// Blur and morphology know one stride for both planes, so they get two of their own.
 HRESULT FeatherOrGrow(const BufferData& mask, int32_t eKind, int32_t nRadius, const BufferData& output) {
     MaskPlane from, to;
     CHECK_HR(GetPlane(mask, from));
     const int32_t width = from.width, height = from.height;
     CHECK_HR(GetPlane(output, width, height, to));
-    OwnedMask before, after;
-    CHECK_HR(CopyMask(from, before));
-    if (nRadius == 0) return CopyPlane(before.View(), to);
-    CHECK_HR(CreateScratchBuffer(width, height, 1, after));
-    if (eKind == SELECTION_MASK_GROW) {
-        CHECK_HR(
-            CMaskMorphStrategy().Morph(before.pBuffer, after.pBuffer, width, height, width, nRadius, {}));
-    } else {
-        const int32_t nFitting = FitBoxRadius(nRadius, width, height);
-        CHECK_HR(
-            CFastBlurStrategy().BlurAlpha(before.pBuffer, after.pBuffer, width, height, width, nFitting));
-    }
-    return CopyPlane(after.View(), to);
+    OwnedMask copy;
+    CHECK_HR(CopyMask(from, copy));
+    CHECK_HR(eKind == SELECTION_MASK_GROW ? GrowMask(copy, nRadius)
+                                          : FeatherMask(copy, FitBoxRadius(nRadius, width, height)));
+    return CopyPlane(copy.View(), to);
 }
 
 }  // namespace

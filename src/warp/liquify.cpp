@@ -6,6 +6,7 @@
 
 #include "runtime/check.h"
 #include "runtime/saturate.h"
+#include "warp/falloff.h"
 #include "warp/protection.h"
 
 namespace pixora {
@@ -20,7 +21,7 @@ const float* Falloff() {
         std::array<float, kFalloffSteps + 1> weights{};
         for (int32_t i = 0; i < kFalloffSteps; ++i) {
             const float distance = std::sqrt(static_cast<float>(i) / kFalloffSteps);
-            weights[i] = static_cast<float>(std::pow((std::cos(3.141592654 * distance) + 1) / 2, 0.7));
+            weights[i] = static_cast<float>(FalloffAt(distance));
         }
         return weights;
     }();

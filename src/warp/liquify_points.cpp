@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pixel/places.h"
 #include "runtime/rect.h"
 #include "runtime/region_kernel.h"
 #include "runtime/saturate.h"
@@ -54,8 +55,7 @@ void StampLine::KeepNear(const MVRECT& rect, double reach) {
 }
 
 MVRECT StampSquare(const MVRECT& area, double x, double y, double reach) {
-    const auto edge = [](double value) { return SaturatingCast<int64_t>(value); };
-    return PartWithin(area, edge(x - reach), edge(y - reach), edge(x + reach + 1), edge(y + reach + 1));
+    return PixelsWithin(area, x - reach, y - reach, x + reach + 1, y + reach + 1);
 }
 
 int32_t StampPartCount(const MVRECT& square) {

@@ -5,7 +5,7 @@
 #include "platform/pages.h"
 #include "runtime/check.h"
 #include "runtime/guarded.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "strategies/curve_math.h"
 
 namespace pixora {
@@ -45,7 +45,7 @@ struct MeshLines {
 MeshTable InCells(MeshTable table, float fScale, int32_t width, int32_t height) {
     const auto scaled = [fScale](int32_t value, int32_t hostSize, int32_t size) {
         if (value > 0 && value == hostSize - 1) return size - 1;
-        return std::min(SaturatingCast<int32_t>(static_cast<float>(value) / fScale + 0.5), size - 1);
+        return std::min(Round(static_cast<float>(value) / fScale), size - 1);
     };
     const int32_t hostWidth = table.Width(), hostHeight = table.Height();
     for (MeshPoint& p : table.points) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/check.h"
+#include "runtime/round.h"
 #include "warp/mesh_editing.h"
 
 namespace pixora {
@@ -51,7 +52,7 @@ struct MeshSize {
 HRESULT GetMeshSize(const RecordTarget& picture, MeshSize& size) {
     constexpr int32_t kLongestSide = 1 << 20;
     const auto side = [&](int32_t nPixels) {
-        return std::max(1, SaturatingCast<int32_t>(static_cast<double>(nPixels) * picture.fScale + 0.5));
+        return std::max(1, Round(static_cast<double>(nPixels) * picture.fScale));
     };
     size = {side(picture.nWidth), side(picture.nHeight)};
     return std::max(size.nWidth, size.nHeight) > kLongestSide ? E_INVALIDARG : S_OK;

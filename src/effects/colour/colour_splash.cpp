@@ -36,7 +36,7 @@ struct Dropper {
 };
 
 struct Splash {
-    Plane<const uint8_t> mask;
+    ConstMaskPlane mask;
     BlockPlace place;
     float fHueShift;
     const MaskView* pSelection;
@@ -52,50 +52,42 @@ struct Splash {
 
 namespace pixora {
 
-HRESULT CColorsplashControl::GenerateDropperMask(const PixelBuffer& in, const BufferData& mask,
+HRESULT CColorsplashControl::GenerateDropperMask(const PixelBuffer& in, MaskPlane mask,
                                                  const SplashValues& values) const {
     DbgLog("CHSVColorControl::GenerateDropperMask");
     const auto& [red, green, blue, unused] = values.nDropperColor;
     const auto picked = PickedColour::From(red, green, blue, values.eDropperColorSpace);
     if (!picked) return E_INVALIDARG;
-    return ChangeRuns<INSTRUCTION_SETS(MarkOtherColours)>(in, in, Dropper(*picked, values.fTolerance),
-                                                          SamplesOf(mask));
+    return ChangeRuns<INSTRUCTION_SETS(MarkOtherColours)>(in, in, Dropper(*picked, values.fTolerance), mask);
 }
 
 HRESULT CColorsplashControl::ApplyColorsplashMapping(const PixelBuffer& in, const PixelBuffer& out,
-                                                     const BufferData& dropperMask,
-                                                     const SplashValues& values, const BlockPlace& place,
+                                                     ConstMaskPlane dropperMask, const SplashValues& values,
+                                                     const BlockPlace& place,
                                                      const MaskView* pSelection) const {
-    CHECK_PTR(dropperMask.pBuffer);
+    CHECK_PTR(dropperMask.first);
     if (pSelection) CHECK_HR(CheckMask(*pSelection, in));
     return ChangeRuns<INSTRUCTION_SETS(SplashColours)>(
-        in, out, Splash{SamplesOf(dropperMask), place, values.fHueShift, pSelection});
+        in, out, Splash{dropperMask, place, values.fHueShift, pSelection});
 }
 
 namespace {
 
-struct DropperMask {
-    HRESULT Create(int32_t nWidth, int32_t nHeight) {
-        const size_t bytes = static_cast<size_t>(nWidth) * nHeight;
-        if (!pages || nWidth != mask.nWidth || nHeight != mask.nHeight) pages = platform::Pages(bytes);
-        CHECK_ALLOC(pages);
-        mask = {{pages.Data<uint8_t>()}, {nWidth, nHeight, nWidth, 8, kGrey, PF_GRAY8}};
-        return S_OK;
-    }
-
-    BufferData mask;  // looks at `pages`
-    platform::Pages pages;
+// Which pixels of the information image turn grey.
+struct CColorsplashInfoData final : CBaseEffectData {
+    OwnedMask mask;
 };
 
-// Which pixels of the information image turn grey.
-struct CColorsplashInfoData final : CBaseEffectData, DropperMask {};
-
 // The same before the strokes, so that a dab looks for no colours.
-struct ColorSplashInfoTaskCache final : OwnSettingTaskCache, DropperMask {
+struct ColorSplashInfoTaskCache final : OwnSettingTaskCache {
     static constexpr TaskID kTaskID = TASK_COLOR_SPLASH_INFO;
     static constexpr const char* kContent = "dropper mask";
 
-    HRESULT CreateCache(int32_t nWidth, int32_t nHeight) { return Create(nWidth, nHeight); }
+    OwnedMask mask;
+
+    HRESULT CreateCache(int32_t nWidth, int32_t nHeight) {
+        return CreateScratchBuffer(nWidth, nHeight, 1, mask);
+    }
 };
 
 class CSetColorsplashInfo final
@@ -126,13 +118,11 @@ private:
         const MVRECT& rect = call.source.rectInput;
         CachedData<ColorSplashInfoTaskCache> dropper;
         CHECK_HR(dropper.Prepare(services(), 0, rect, [&](ColorSplashInfoTaskCache& entry) {
-            return engine().GenerateDropperMask(call.in, entry.mask, call.setting);
+            return engine().GenerateDropperMask(call.in, entry.mask.View(), call.setting);
         }));
-        CHECK_HR(record.Create(rect.Width(), rect.Height()));
-        std::copy_n(dropper->mask.pBuffer, static_cast<size_t>(rect.Width()) * rect.Height(),
-                    record.mask.pBuffer);
+        CHECK_HR(CopyMask(dropper->mask.View(), record.mask));
         const std::optional<int32_t> brush = BrushOf(call.setting);
-        return brush ? brushes().DrawBrushMask(*brush, call.in, rect, record.mask) : S_OK;
+        return brush ? brushes().DrawBrushMask(*brush, call.in, rect, Describe(record.mask.View())) : S_OK;
     }
 };
 
@@ -141,8 +131,8 @@ class CSetMaskColorsplashInfo final
     bool HasNoEffect(const CMaskColorsplashInfoSetting& setting) const override { return !setting.bEnable; }
 
     HRESULT Measure(const Call& call, CColorsplashInfoData& record) const override {
-        CHECK_HR(record.Create(call.in.nWidth, call.in.nHeight));
-        return engine().GenerateDropperMask(call.in, record.mask, call.setting);
+        CHECK_HR(CreateScratchBuffer(call.in.nWidth, call.in.nHeight, 1, record.mask));
+        return engine().GenerateDropperMask(call.in, record.mask.View(), call.setting);
     }
 };
 
@@ -152,8 +142,8 @@ class CSetColorsplash final : public EffectTask<CColorsplashControl, CColorsplas
     HRESULT Process(const Call& call) const override {
         const auto* pColorsplashInfoData = Information<CColorsplashInfoData>(call.setting);
         CHECK_PTR(pColorsplashInfoData);
-        return engine().ApplyColorsplashMapping(call.in, call.out, pColorsplashInfoData->mask, call.setting,
-                                                PlaceOf(call.source));
+        return engine().ApplyColorsplashMapping(call.in, call.out, pColorsplashInfoData->mask.View(),
+                                                call.setting, PlaceOf(call.source));
     }
 };
 
@@ -164,8 +154,9 @@ class CSetMaskColorsplash final : public MaskedEffectTask<CColorsplashControl, C
         const auto* pColorsplashInfoData = Information<CColorsplashInfoData>(call.setting);
         CHECK_PTR(pColorsplashInfoData);
         if (call.taskData.masks.empty()) return E_INVALIDARG;
-        return engine().ApplyColorsplashMapping(call.in, call.out, pColorsplashInfoData->mask, call.setting,
-                                                PlaceOf(call.source), &call.taskData.masks.front());
+        return engine().ApplyColorsplashMapping(call.in, call.out, pColorsplashInfoData->mask.View(),
+                                                call.setting, PlaceOf(call.source),
+                                                &call.taskData.masks.front());
     }
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "pixel/pixel_buffer.h"
+#include "strategies/mask_plane.h"
 #include "tasks/mask_view.h"
 #include "tasks/setting.h"
 #include "tasks/stretched_mask.h"
@@ -63,16 +64,15 @@ struct CMaskColorsplashInfoSetting final
 
 class CColorsplashControl final : public CBaseEffect {
 public:
-    // Writes an 8-bit mask of the picture's size: 0 where hue and saturation lie near those of the picked
+    // Writes a mask of the picture's size: 0 where hue and saturation lie near those of the picked
     // colour, elsewhere 255. E_INVALIDARG for a colour of another space than the two named.
-    HRESULT GenerateDropperMask(const PixelBuffer& in, const BufferData& mask,
-                                const SplashValues& values) const;
+    HRESULT GenerateDropperMask(const PixelBuffer& in, MaskPlane mask, const SplashValues& values) const;
 
     // Blends each pixel towards its highest channel as far as the dropper mask says. With a selection, which
     // has the block's size, only where that is above 0.
-    HRESULT ApplyColorsplashMapping(const PixelBuffer& in, const PixelBuffer& out,
-                                    const BufferData& dropperMask, const SplashValues& values,
-                                    const BlockPlace& place, const MaskView* pSelection = nullptr) const;
+    HRESULT ApplyColorsplashMapping(const PixelBuffer& in, const PixelBuffer& out, ConstMaskPlane dropperMask,
+                                    const SplashValues& values, const BlockPlace& place,
+                                    const MaskView* pSelection = nullptr) const;
 };
 
 TaskRows ColourSplashTasks();

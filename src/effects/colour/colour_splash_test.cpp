@@ -1,6 +1,7 @@
 #include "effects/colour/colour_splash.h"
 
 #include "effects/colour/masked_testing.h"
+#include "pixel/plane_record.h"
 #include "tasks/setting_testing.h"
 
 namespace pixora {
@@ -32,7 +33,7 @@ TEST(ColourSplash, DropperKeepsNearHuesAndSaturations) {
     const auto keeps = [](const SplashValues& values, const Rgb& rgb) {
         const TestMask mask(1, 1, 255, 7);
         Mapped(rgb, [&](const PixelBuffer& in, const PixelBuffer&) {
-            return CColorsplashControl().GenerateDropperMask(in, mask.View(), values);
+            return CColorsplashControl().GenerateDropperMask(in, SamplesOf(mask.View()), values);
         });
         EXPECT_TRUE(mask.At(0, 0) == 0 || mask.At(0, 0) == 255);
         return mask.At(0, 0) == 0;
@@ -63,7 +64,7 @@ TEST(ColourSplash, EqualsANaiveComputation) {
             const MaskView* const pSelection = fHueShift != 0 ? &selection.views[0] : nullptr;
             const auto apply = [&](const PixelBuffer& in, const PixelBuffer& out) {
                 return CColorsplashControl().ApplyColorsplashMapping(
-                    in, out, mask.View(), {.fHueShift = fHueShift}, place, pSelection);
+                    in, out, SamplesOf(mask.View()), {.fHueShift = fHueShift}, place, pSelection);
             };
             ExpectMapsNoiseAs(apply, [&](Rgb rgb, int32_t k, int32_t r) {
                 if (pSelection && selection.masks[0].At(k, r) == 0) return rgb;

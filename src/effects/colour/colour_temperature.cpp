@@ -156,11 +156,6 @@ UV LocusAt(double T) {
     return {4 * x / sum, 6 * y / sum};
 }
 
-bool IsInRange(const CWhiteBalanceSetting& setting) {
-    return IsWithin<double>(setting.nTemperature, kLowest, kHighest) &&
-           IsWithin<double>(setting.nTint, -kHighestTint, kHighestTint);
-}
-
 // The matrix of a colour space, around one of XYZ.
 void InSpace(const double* fromXYZ, const double* transform, const double* toXYZ, double* result) {
     double product[9];
@@ -169,6 +164,11 @@ void InSpace(const double* fromXYZ, const double* transform, const double* toXYZ
 }
 
 }  // namespace
+
+bool IsLightInRange(int32_t nTemperature, int32_t nTint) {
+    return IsWithin<double>(nTemperature, kLowest, kHighest) &&
+           IsWithin<double>(nTint, -kHighestTint, kHighestTint);
+}
 
 HRESULT CColorTemperatureBase::m_fnTransformVector(const double* transform_matrix, const double* src_vector,
                                                    double* dst_vector) {
@@ -307,7 +307,7 @@ HRESULT CColorTemperatureBase::m_fnGetTransform(const CWhiteBalanceSetting& sett
                                                 double* dConeGain) const {
     CHECK_PTR(dRGBTransform);
     double wanted[3], asShot[3], transform[9];
-    if (!IsInRange(setting) ||
+    if (!IsLightInRange(setting.nTemperature, setting.nTint) ||
         FAILED(m_fnCorColorTemptoXYZLocus(setting.nTemperature, setting.nTint, wanted)) ||
         FAILED(m_fnCorColorTemptoXYZLocus(setting.nWhitePointTemperature, setting.nWhitePointTint, asShot)))
         return E_INVALIDARG;
@@ -331,7 +331,7 @@ HRESULT CColorTemperatureBase::m_fnGetRGBTransform(const CWhiteBalanceSetting& s
 HRESULT CColorTemperatureBase::m_fnDumpTransform(const CWhiteBalanceSetting& setting,
                                                  double* dRGBTransform) const {
     CHECK_PTR(dRGBTransform);
-    if (!IsInRange(setting)) return E_INVALIDARG;
+    if (!IsLightInRange(setting.nTemperature, setting.nTint)) return E_INVALIDARG;
     const double dTemperature = setting.nTemperature, dTint = setting.nTint / 1000.0;
     double wanted[3], white[3], transform[9], dConeGain[3];
     CHECK_HR(m_fnCorColorTemptoXYZ(dTemperature, dTint, wanted));
@@ -356,8 +356,9 @@ HRESULT CColorTemperatureBase::m_fnDumpTransform(const CWhiteBalanceSetting& set
 }
 
 bool CColorTemperatureBase::IsNoEffect(const CWhiteBalanceSetting& setting) const {
-    return !IsInRange(setting) || (setting.nTemperature == setting.nWhitePointTemperature &&
-                                   setting.nTint == setting.nWhitePointTint);
+    return !IsLightInRange(setting.nTemperature, setting.nTint) ||
+           (setting.nTemperature == setting.nWhitePointTemperature &&
+            setting.nTint == setting.nWhitePointTint);
 }
 
 HRESULT CColorTemperatureBase::GetDropperWhiteBalance(const double* dDropperRGB, double* pdTemperature,

@@ -24,6 +24,9 @@ inline constexpr double kXYZToCones[9] = {0.7328, 0.4296, -0.1624, -0.7036, 1.69
 inline constexpr double kConesToXYZ[9] = {1.096123821, -0.278869000, 0.182745179,  0.454369042, 0.473533154,
                                           0.072097804, -0.009627609, -0.005698031, 1.015325640};
 
+// A light that the sliders can ask for: 2000..50000 kelvin, with a tint of -300..300.
+bool IsLightInRange(int32_t nTemperature, int32_t nTint);
+
 // What the white-balance engines of all effect versions share. There are two pairs of conversions. The locus
 // pair has the host's tint, -300..300 with positive toward green. The tint of the cross-point pair is 0 on
 // the locus of glowing bodies and -1 where the neighbouring lines of equal temperature meet; it serves sRGB.

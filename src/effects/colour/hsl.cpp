@@ -59,9 +59,9 @@ CurvePivots MasterPivots(HslCurve eCurve, int32_t nBand, double v) {
     return SaturationPivots(eCurve, v);
 }
 
-HRESULT UpdateGroup(HslGroup eGroup, std::span<const int32_t, kHueBands> nSliders, BandCurves& curves) {
+HRESULT UpdateGroup(HslGroup eGroup, const CHSVSetting& setting, BandCurves& curves) {
     return curves.Update([&](int32_t nSet, int32_t nBand) {
-        return GetHslPivots(eGroup, static_cast<HslCurve>(nSet), nBand, nSliders[nBand]);
+        return GetHslPivots(eGroup, static_cast<HslCurve>(nSet), nBand, GetHslSlider(setting, eGroup, nBand));
     });
 }
 
@@ -78,6 +78,11 @@ CurvePivots GetHslPivots(HslGroup eGroup, HslCurve eCurve, int32_t nBand, int32_
     return eGroup == HSL_LUMINANCE ? LuminancePivots(eCurve, nSlider) : MasterPivots(eCurve, nBand, nSlider);
 }
 
+int32_t GetHslSlider(const CHSVSetting& setting, HslGroup eGroup, int32_t nBand) {
+    if (eGroup == HSL_MASTER) return setting.nMasterSaturation;
+    return eGroup == HSL_LUMINANCE ? setting.nLuminance[nBand] : setting.nSaturation[nBand];
+}
+
 HslActivity GetHslActivity(const CHSVSetting& setting) {
     return {.bHue = ReachOf(setting.nHue) != 0,
             .bSaturation = ReachOf(setting.nSaturation) != 0,
@@ -92,12 +97,10 @@ bool CHSVColorControl::IsNoEffectHSV(const CHSVSetting& setting) {
 HRESULT CHSVColorControl::GenerateEffectData(const CHSVSetting& setting, CHSVData& data) const {
     DbgLog("[CHSVColorControl] GenerateEffectData start");
     static_cast<HslActivity&>(data) = IsNoEffectHSV(setting) ? HslActivity{} : GetHslActivity(setting);
-    std::array<int32_t, kHueBands> nMaster;
-    nMaster.fill(setting.nMasterSaturation);
     if (data.bHue) GenerateHueTable(setting.nHue, data.hueTable);
-    if (data.bSaturation) CHECK_HR(UpdateGroup(HSL_SATURATION, setting.nSaturation, data.saturation));
-    if (data.bLuminance) CHECK_HR(UpdateGroup(HSL_LUMINANCE, setting.nLuminance, data.luminance));
-    if (data.bMaster) CHECK_HR(UpdateGroup(HSL_MASTER, nMaster, data.master));
+    if (data.bSaturation) CHECK_HR(UpdateGroup(HSL_SATURATION, setting, data.saturation));
+    if (data.bLuminance) CHECK_HR(UpdateGroup(HSL_LUMINANCE, setting, data.luminance));
+    if (data.bMaster) CHECK_HR(UpdateGroup(HSL_MASTER, setting, data.master));
     DbgLog("[CHSVColorControl] GenerateEffectData end");
     return S_OK;
 }

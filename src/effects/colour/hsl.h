@@ -32,6 +32,9 @@ enum HslCurve : int32_t { HSL_SATURATION_CURVE, HSL_VALUE_CURVE, HSL_BRIGHT_SATU
 // One of these curves, from 0 to kHsvFull, at a position of the slider. Draws nothing.
 CurvePivots GetHslPivots(HslGroup eGroup, HslCurve eCurve, int32_t nBand, int32_t nSlider);
 
+// Where the slider of a group stands for one band.
+int32_t GetHslSlider(const CHSVSetting& setting, HslGroup eGroup, int32_t nBand);
+
 // Which steps have a slider that is not 0.
 struct HslActivity {
     bool bHue = false;

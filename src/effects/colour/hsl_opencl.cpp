@@ -39,14 +39,10 @@ struct CHSVDataOCL final : CBaseEffectData {
 
 // Appends the curves of a group, set after set.
 void AddCurves(HslGroup eGroup, const CHSVSetting& setting, std::vector<CurvePivots>& curves) {
-    const bool bLuminance = eGroup == HSL_LUMINANCE;
     for (const HslCurve eCurve : {HSL_SATURATION_CURVE, HSL_VALUE_CURVE, HSL_BRIGHT_SATURATION_CURVE}) {
-        if (bLuminance && eCurve == HSL_BRIGHT_SATURATION_CURVE) break;
+        if (eGroup == HSL_LUMINANCE && eCurve == HSL_BRIGHT_SATURATION_CURVE) break;
         for (int32_t nBand = 0; nBand < kHueBands; ++nBand) {
-            const int32_t nSlider = eGroup == HSL_MASTER ? setting.nMasterSaturation
-                                    : bLuminance         ? setting.nLuminance[nBand]
-                                                         : setting.nSaturation[nBand];
-            curves.push_back(GetHslPivots(eGroup, eCurve, nBand, nSlider));
+            curves.push_back(GetHslPivots(eGroup, eCurve, nBand, GetHslSlider(setting, eGroup, nBand)));
         }
     }
 }

@@ -10,9 +10,11 @@
 #include "effects/colour/white_balance_task.h"
 #include "pixel/matrix3.h"
 #include "pixel/pixel_words.h"
+#include "pixel/places.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
+#include "runtime/round.h"
 #include "runtime/saturate.h"
 
 namespace pixora {
@@ -52,13 +54,6 @@ PictureSource SourceOf(const PixelBuffer& buffer) {
     return source;
 }
 
-template <class F>
-void ForEachPixel(const PixelBuffer& buffer, F function) {
-    for (int32_t y = 0; y < buffer.nHeight; ++y) {
-        for (int32_t x = 0; x < buffer.nWidth; ++x) function(buffer.At(x, y), x, y);
-    }
-}
-
 // A channel that version 3 bends until its sum and its maximum are those of green.
 class BentChannel {
 public:
@@ -91,14 +86,14 @@ public:
         }
         for (uint16_t& entry : m_table) {
             const double bent = entry * (mu * entry + nu) + 0.5;
-            entry = SaturatingCast<uint16_t>(std::clamp<double>(bent, 0, m_nBoundary) + 0.5);
+            entry = Round<uint16_t>(std::clamp<double>(bent, 0, m_nBoundary));
         }
     }
 
     // The first level that is bent to half of the range.
     double Middle() const {
         const auto end = m_table.begin() + m_nBoundary;
-        const int32_t half = SaturatingCast<int32_t>(0.5 * m_nBoundary + 0.5);
+        const int32_t half = Round(0.5 * m_nBoundary);
         const auto middle = std::find_if(m_table.begin(), end, [&](uint16_t entry) { return entry >= half; });
         return static_cast<double>(middle - m_table.begin()) / m_nBoundary;
     }
@@ -161,7 +156,7 @@ HRESULT CColorTemperature::GenerateEffectData(const CWhiteBalanceSetting& settin
 HRESULT CColorTemperature::m_fnInitAdjusters(double dHighlightScale, CBasicAdjuster& adjuster) const {
     HRESULT hr;
     if (dHighlightScale > 1) {
-        const int32_t middle = SaturatingCast<int32_t>(0.28717 * dHighlightScale * 65535 + 0.5);
+        const int32_t middle = Round(0.28717 * dHighlightScale * 65535);
         const double below = middle / 18820.0, above = (65535 - middle) / 46715.0;
         const double last = (1 - (dHighlightScale - 1) / 2) / 2 + 0.1;
         hr = adjuster.SetCurvePointsWithSlope({0, 18820, 65535}, {0, middle, 65535},
@@ -191,7 +186,8 @@ HRESULT CColorTemperature::GetAutoWhiteBalance(const PixelBuffer& pixelBufferIn,
     BentChannel blue(0, N), green(1, N), red(2, N);
     for (int i = 0; i < 4; ++i) {
         for (BentChannel* channel : {&blue, &green, &red}) channel->Start();
-        ForEachPixel(pixelBufferIn, [&](const uint16_t* pixel, int32_t x, int32_t y) {
+        ForEachPlace(pixelBufferIn.Rect(), [&](int32_t x, int32_t y) {
+            const uint16_t* const pixel = pixelBufferIn.At(x, y);
             const uint16_t* const right = pixel + pixelBufferIn.nChannel;
             const uint16_t* const next[] = {right, pixel + pixelBufferIn.nStride,
                                             right + pixelBufferIn.nStride};
@@ -242,8 +238,8 @@ HRESULT CColorTemperature::m_fnPostDropEnhance(const double* dDropperRGB, double
     setting.nWhitePointTemperature = SaturatingCast<int32_t>(dWhitePointTemperature);
     setting.nWhitePointTint = SaturatingCast<int32_t>(dWhitePointTint);
     const double dStartTemperature = *pdTemperature, dStartTint = *pdTint;
-    setting.nTemperature = SaturatingCast<int32_t>(dStartTemperature + 0.5);
-    setting.nTint = SaturatingCast<int32_t>(dStartTint + 0.5);
+    setting.nTemperature = Round(dStartTemperature);
+    setting.nTint = Round(dStartTint);
 
     double transform[9], balanced[3];
     CHECK_HR(m_fnGetRGBTransform(setting, transform));
@@ -358,7 +354,8 @@ HRESULT CColorTemperature4::m_fnGetAutoWBMultiplier(const PixelBuffer& pixelBuff
         double response[3];
         double sum;
     };
-    const auto conesOf = [&](const uint16_t* pixel) {
+    const auto conesAt = [&](int32_t x, int32_t y) {
+        const uint16_t* const pixel = pixelBufferIn.At(x, y);
         const double rgb[] = {double(pixel[2]), double(pixel[1]), double(pixel[0])};
         Cones cones;
         m_fnTransformVector(toCones, rgb, cones.response);
@@ -368,8 +365,8 @@ HRESULT CColorTemperature4::m_fnGetAutoWBMultiplier(const PixelBuffer& pixelBuff
 
     std::vector<uint32_t> histogram_count(3 * size_t{65536});
     const int32_t last = 3 * std::max(pixelBufferIn.nChannelBoundary, 1) - 1;
-    ForEachPixel(pixelBufferIn, [&](const uint16_t* pixel, int32_t, int32_t) {
-        ++histogram_count[std::clamp(static_cast<int32_t>(conesOf(pixel).sum + 0.5), 0, last)];
+    ForEachPlace(pixelBufferIn.Rect(), [&](int32_t x, int32_t y) {
+        ++histogram_count[std::clamp(static_cast<int32_t>(conesAt(x, y).sum + 0.5), 0, last)];
     });
     const uint64_t pixels = uint64_t(pixelBufferIn.nWidth) * pixelBufferIn.nHeight;
     int32_t threshold = last + 1;
@@ -378,8 +375,8 @@ HRESULT CColorTemperature4::m_fnGetAutoWBMultiplier(const PixelBuffer& pixelBuff
     }
 
     double sums[3] = {};
-    ForEachPixel(pixelBufferIn, [&](const uint16_t* pixel, int32_t, int32_t) {
-        const Cones cones = conesOf(pixel);
+    ForEachPlace(pixelBufferIn.Rect(), [&](int32_t x, int32_t y) {
+        const Cones cones = conesAt(x, y);
         const double weight = cones.sum * cones.sum * (cones.sum >= threshold ? 1e-5 : 1);
         for (int i = 0; i < 3; ++i) sums[i] += weight * cones.response[i];
     });
@@ -417,8 +414,8 @@ HRESULT CColorTemperature4::GetDropperWhiteBalanceProPhotoRGB(const double* drop
 
 TaskRows WhiteBalanceTasks() {
     static constexpr TaskRow kRows[] = {
-        MakeTaskRow<CSetWhiteBalance, CColorTemperature>(TASK_WHITE_BALANCE, EFFECT_VERSION_3),
-        MakeTaskRow<CSetWhiteBalance4, CColorTemperature4>(TASK_WHITE_BALANCE, EFFECT_VERSION_4),
+        MakeTaskRow<CSetWhiteBalance>(TASK_WHITE_BALANCE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetWhiteBalance4>(TASK_WHITE_BALANCE, EFFECT_VERSION_4),
     };
     return kRows;
 }

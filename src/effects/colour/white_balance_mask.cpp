@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "pixel/colour_run.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "tasks/local_edit_task.h"
 
 namespace pixora {
@@ -46,7 +46,7 @@ public:
 
     double Decode(int32_t sample) const { return m_decode[std::min(sample, nBoundary)]; }
     uint16_t Encode(double linear) const {
-        return m_encode[std::clamp(SaturatingCast<int32_t>(linear * kSteps + 0.5), 0, kSteps * nBoundary)];
+        return m_encode[std::clamp(Round(linear * kSteps), 0, kSteps * nBoundary)];
     }
 
     const int32_t nBoundary;
@@ -70,7 +70,7 @@ namespace pixora {
 template <class Temperature, class Setting>
 bool MaskWhiteBalanceAdjuster<Temperature, Setting>::IsNoEffect(const Setting& setting) {
     const auto isOutOfRange = [](const WhiteBalanceValues& entry) {
-        return !IsWithin(entry.nTemperature, 2000, 50000) || !IsWithin(entry.nTint, -300, 300);
+        return !IsLightInRange(entry.nTemperature, entry.nTint);
     };
     const auto isAsShot = [](const WhiteBalanceValues& entry) {
         return entry.nTemperature == entry.nWhitePointTemperature && entry.nTint == entry.nWhitePointTint;

@@ -6,7 +6,7 @@
 #include "pixel/image_stretch.h"
 #include "pixel/pixel_words.h"
 #include "pixel/plane_record.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "tasks/masked_task.h"
 
 namespace pixora {
@@ -30,16 +30,12 @@ namespace {
 constexpr size_t kMaxTexels = size_t{1} << 30;
 
 int32_t TextureSide(int32_t nSide, const SourceInfo& source) {
-    return std::max(SaturatingCast<int32_t>(static_cast<float>(nSide) * 0.7f * source.fHostScale + 0.5), 1);
+    return std::max(Round(static_cast<float>(nSide) * 0.7f * source.fHostScale), 1);
 }
 
 size_t TexelsFor(const SourceInfo& source) {
     return static_cast<size_t>(TextureSide(source.source.nWidth, source)) *
            TextureSide(source.source.nHeight, source);
-}
-
-Plane<const uint16_t> GreyPlane(const platform::Pages& pages, int32_t nWidth, int32_t nHeight) {
-    return {pages.Data<uint16_t>(), nWidth, nHeight, static_cast<size_t>(nWidth)};
 }
 
 }  // namespace
@@ -72,18 +68,18 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effect
     const StretchWindow window{
         TextureSide(width, source), TextureSide(height, source), width, height, grainROI,
         MV_STRETCH_IPP_LANCZOS};
-    const HostRows texture = Describe(GreyPlane(data.pTexture, window.nSourceWidth, window.nSourceHeight));
-    const auto bufGrain = platform::Pages::Scratch(sizeof(uint16_t) * pixels.nWidth * pixels.nHeight);
-    CHECK_ALLOC(bufGrain);
-    const Plane<const uint16_t> grain = GreyPlane(bufGrain, pixels.nWidth, pixels.nHeight);
-    CHECK_HR(CImageStretch().StretchImage(texture.Sub(window.SourceRect()), Describe(grain), window));
+    const HostRows texture = Describe(Plane{data.pTexture.Data<uint16_t>(), window.nSourceWidth,
+                                            window.nSourceHeight, static_cast<size_t>(window.nSourceWidth)});
+    OwnedPixelBuffer grain;
+    CHECK_HR(CreateScratchBuffer(pixels.nWidth, pixels.nHeight, 1, grain));
+    CHECK_HR(CImageStretch().StretchImage(texture.Sub(window.SourceRect()), Describe(grain.View()), window));
 
     // A buffer of another size gets less. The amount stays finite, so that nothing comes of a mask of 0.
     const double share = setting.dAmount / 100 * (source.fScale == 1.0f ? 1 : 0.65);
     const double amount = share / effectMask.nChannelBoundary * pixels.nChannelBoundary / 65535;
     const GrainParam param{effectMask, static_cast<float>(std::clamp(amount, -1e20, 1e20)),
                            static_cast<float>(pixels.nChannelBoundary)};
-    return RegionKernel<Split::Rows, INSTRUCTION_SETS(AddGrain)>::Run(grain, pixels.View(), param);
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(AddGrain)>::Run(grain.View(), pixels.View(), param);
 }
 
 // ---- Tasks ----
@@ -96,7 +92,8 @@ struct CSetGrain final : MaskedEffectTask<CGrain, CGrainSetting, CGrainData> {
         return engine().InitGrainData(call.source, data);
     }
     HRESULT Process(const Call& call) const override {
-        return engine().ApplyGrainMask(call.out, call.taskData.masks.at(0), call.source,
+        if (call.taskData.masks.empty()) return E_INVALIDARG;
+        return engine().ApplyGrainMask(call.out, call.taskData.masks.front(), call.source,
                                        call.source.rectInput, call.setting, *call.data);
     }
 };

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "runtime/check.h"
-#include "runtime/region_kernel.h"
+#include "runtime/each_row.h"
 
 namespace pixora {
 namespace {
@@ -52,40 +52,29 @@ struct Stretch {
     size_t nTexels = 0;
 };
 
-struct TextureParam {
-    std::span<Stretch> stretches;
-    size_t nBatches;  // of each
-    const uint16_t* pGrainAdjuestTable;
-};
-
-// Marsaglia's polar method, a stretch in each row.
-HRESULT MakeTexels(const RegionPart& part, Plane<const uint16_t>, Plane<uint16_t> rows,
-                   const TextureParam& param) {
-    for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
-        Stretch& stretch = param.stretches[y];
-        uint16_t* texel = rows.Row(y);
-        for (size_t batch = 0; batch < param.nBatches; ++batch) {
-            const std::span<const int64_t> uniform = stretch.source.NextBatch();
-            double inCircle[UniformSource::kBatch];
-            size_t count = 0;
-            for (size_t i = 0; i < uniform.size(); i += 2) {
-                const double a = inCircle[count] = static_cast<double>(uniform[i]) * 0x1p-47 - 1;
-                const double b = inCircle[count + 1] = static_cast<double>(uniform[i + 1]) * 0x1p-47 - 1;
-                count += 2 * (a * a + b * b < 1);
-            }
-            for (size_t i = 0; i < count; i += 2) {
-                const double a = inCircle[i], b = inCircle[i + 1], square = a * a + b * b;
-                const double factor = std::sqrt(std::log(square) * -2 / square);
-                for (const double gaussian : {a * factor, b * factor}) {
-                    const double value = gaussian * (1.0 / 9) + 0.5;
-                    if (value >= 0 && value <= 1)
-                        *texel++ = param.pGrainAdjuestTable[static_cast<int32_t>(65535 * value)];
-                }
+// Marsaglia's polar method.
+void MakeTexels(Stretch& stretch, size_t nBatches, const uint16_t* pGrainAdjuestTable, uint16_t* pTexels) {
+    uint16_t* texel = pTexels;
+    for (size_t batch = 0; batch < nBatches; ++batch) {
+        const std::span<const int64_t> uniform = stretch.source.NextBatch();
+        double inCircle[UniformSource::kBatch];
+        size_t count = 0;
+        for (size_t i = 0; i < uniform.size(); i += 2) {
+            const double a = inCircle[count] = static_cast<double>(uniform[i]) * 0x1p-47 - 1;
+            const double b = inCircle[count + 1] = static_cast<double>(uniform[i + 1]) * 0x1p-47 - 1;
+            count += 2 * (a * a + b * b < 1);
+        }
+        for (size_t i = 0; i < count; i += 2) {
+            const double a = inCircle[i], b = inCircle[i + 1], square = a * a + b * b;
+            const double factor = std::sqrt(std::log(square) * -2 / square);
+            for (const double gaussian : {a * factor, b * factor}) {
+                const double value = gaussian * (1.0 / 9) + 0.5;
+                if (value >= 0 && value <= 1)
+                    *texel++ = pGrainAdjuestTable[static_cast<int32_t>(65535 * value)];
             }
         }
-        stretch.nTexels = texel - rows.Row(y);
     }
-    return S_OK;
+    stretch.nTexels = texel - pTexels;
 }
 
 // Pulls all levels but the ends towards the middle.
@@ -117,8 +106,9 @@ HRESULT m_fnGenerateGrainTexture(uint16_t* pTexels, size_t nTexels) {
             stretch.source = source;
             for (size_t i = 0; i < batches; ++i) source.NextBatch();
         }
-        CHECK_HR(RegionKernel<Split::Rows, InstructionSets<MakeTexels, MakeTexels, MakeTexels>>::Run(
-            rows, rows, {stretches, batches, adjusted.data()}));
+        CHECK_HR(ForEachRow(rows.Rect(), [&](int32_t y) {
+            MakeTexels(stretches[y], batches, adjusted.data(), rows.Row(y));
+        }));
         for (int32_t y = 0; y < rows.height; ++y) {
             const size_t count = std::min(stretches[y].nTexels, nTexels);
             pTexels = std::copy_n(rows.Row(y), count, pTexels);

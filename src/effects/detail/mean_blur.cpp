@@ -5,6 +5,7 @@
 #include "runtime/saturate.h"
 #include "strategies/box_blur.h"
 #include "tasks/mask_blend.h"
+#include "tasks/masked_runs.h"
 #include "tasks/masked_task.h"
 
 namespace pixora {
@@ -46,26 +47,21 @@ HRESULT CBlurControl::ApplyBlur(const PixelBuffer& picture, const PixelBuffer& b
 HRESULT CBlurControl::BlurUnderMasks(const PixelBuffer& block, const MVRECT& rectWanted, int32_t nImgWidth,
                                      int32_t nImgHeight, std::span<const CMaskBlurSetting> settings,
                                      std::span<const MaskView> masks) {
-    if (masks.empty() || masks.size() != settings.size()) return E_INVALIDARG;
-    for (const MaskView& mask : masks) CHECK_HR(CheckMask(mask, block));
+    CHECK_HR(CheckMasks(masks, settings.size(), block));
     for (size_t i = 0; i < masks.size(); ++i) {
         const int32_t nRadius = GetBlurRadius(nImgWidth, nImgHeight, settings[i].dAmount);
         if (nRadius == 0) continue;
         const int32_t nReadLater = GetNeighborSize(nImgWidth, nImgHeight, settings.subspan(i + 1));
         const MVRECT area = GrowWithin(rectWanted, nReadLater, block.Rect());
-        const MaskView mask = masks[i].Sub(area);
-
-        // The boxes lie so far apart that no pixel is read for two of them.
-        std::vector<MVRECT> boxes;
-        CHECK_HR(FindMaskBoxes({&mask, 1}, 4 * nRadius, boxes));
-        for (const MVRECT& boxInArea : boxes) {
-            const MVRECT box = Moved(boxInArea, area.left, area.top);
-            const MVRECT read = GrowWithin(box, 2 * nRadius, block.Rect());
+        std::vector<BlurBox> boxes;
+        CHECK_HR(FindBlurBoxes({&masks[i], 1}, {block, area}, 2 * nRadius, boxes));
+        for (const BlurBox& part : boxes) {
             OwnedPixelBuffer blurMask;
-            CHECK_HR(CreateScratchBuffer(read.Width(), read.Height(), 4, blurMask));
-            CHECK_HR(CopyPlane<uint16_t>(block.Sub(read).View(), blurMask.View()));
+            CHECK_HR(CreateScratchBuffer(part.around.Width(), part.around.Height(), 4, blurMask));
+            CHECK_HR(CopyPlane<uint16_t>(block.Sub(part.around).View(), blurMask.View()));
             CHECK_HR(GetBlur(blurMask, nRadius));
-            CHECK_HR(ApplyBlur(block.Sub(box), blurMask.Sub(RelativeTo(box, read)), mask.Sub(boxInArea)));
+            CHECK_HR(
+                ApplyBlur(block.Sub(part.box), blurMask.Sub(part.BoxInAround()), masks[i].Sub(part.box)));
         }
     }
     return S_OK;

@@ -3,16 +3,13 @@
 #include "pixel/lab_luv.h"
 #include "pixel/rgb_context.h"
 #include "runtime/check.h"
+#include "runtime/round.h"
 
 namespace pixora {
 namespace {
 
 constexpr int32_t kLinear = 1;  // gamma mode
 constexpr int32_t kEightBits = 255;
-
-int32_t Rounded(double value) {
-    return static_cast<int32_t>(value + 0.5);
-}
 
 HRESULT TakeLuma(const RegionPart& part, Plane<const uint16_t> pixels, Plane<uint16_t> luma,
                  const int32_t& nBoundary) {
@@ -45,9 +42,9 @@ void LumiRun::Read(const uint16_t* pPixels, int32_t nCount, int32_t nBoundary) {
         const double rgb[] = {double(pPixels[2]), double(pPixels[1]), double(pPixels[0])};
         double yuv[3];
         context.RGBToYUV(rgb, yuv, kEightBits * 0.5);
-        luma[i] = static_cast<uint16_t>(Rounded(yuv[0]));
-        chroma1[i] = Rounded(yuv[1]);
-        chroma2[i] = Rounded(yuv[2]);
+        luma[i] = static_cast<uint16_t>(Round(yuv[0]));
+        chroma1[i] = Round(yuv[1]);
+        chroma2[i] = Round(yuv[2]);
     }
 }
 
@@ -61,7 +58,7 @@ void LumiRun::Write(uint16_t* pPixels, int32_t nCount, int32_t nBoundary) const 
         const double yuv[] = {double(luma[i]), double(chroma1[i]), double(chroma2[i])};
         double rgb[3];
         context.YUVToRGB(yuv, rgb, kEightBits * 0.5);
-        for (int c = 0; c < 3; ++c) pPixels[c] = static_cast<uint16_t>(Rounded(rgb[2 - c]));
+        for (int c = 0; c < 3; ++c) pPixels[c] = static_cast<uint16_t>(Round(rgb[2 - c]));
     }
 }
 

@@ -6,6 +6,7 @@
 #include "effects/detail/dual_tree_wavelet.h"
 #include "runtime/check.h"
 #include "runtime/guarded.h"
+#include "runtime/round.h"
 #include "runtime/saturate.h"
 
 namespace pixora {
@@ -107,7 +108,7 @@ HRESULT CMvWaveletNoiseRemove::LumaNoiseRemove(const PixelBuffer& source, const 
         for (int32_t y = 0; y < source.nHeight; ++y) {
             for (int32_t x = 0; x < source.nWidth; ++x) {
                 const Colour YUV = ReadYUV(source, x, y);
-                for (size_t c = 0; c < 3; ++c) planes[c].At(x, y) = SaturatingCast<uint8_t>(YUV[c] + 0.5);
+                for (size_t c = 0; c < 3; ++c) planes[c].At(x, y) = Round<uint8_t>(YUV[c]);
             }
         }
         if (setting.nLAmount != 0) DenoiseY(planes[0], static_cast<float>(setting.nLAmount) / 100 * 21);

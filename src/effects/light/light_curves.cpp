@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "runtime/check.h"
+#include "runtime/round.h"
 #include "runtime/saturate.h"
 
 namespace pixora {
@@ -16,11 +17,6 @@ constexpr char kRecoveryName[] = "m_fnSetRecoveryC1Spline_ProPhotoRGB";
 
 int32_t Trunc(double value) {
     return SaturatingCast<int32_t>(value);
-}
-
-// Towards zero from half a level higher, also below zero.
-int32_t Round(double value) {
-    return Trunc(value + 0.5);
 }
 
 // The lower limit wins where they cross.

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "effects/tone/histogram.h"
+#include "pixel/places.h"
 #include "platform/pages.h"
 #include "runtime/check.h"
 #include "tasks/information_task.h"
@@ -17,9 +18,7 @@ constexpr int32_t kSamples = 65536, kBins = 256;
 template <class Count>
 void ForEachPixel(const PixelBuffer& buffer, Count count) {
     const Plane<uint16_t> plane = buffer.View();
-    for (int32_t y = 0; y < plane.height; ++y) {
-        for (int32_t x = 0; x < plane.width; ++x) count(plane.At(x, y));
-    }
+    ForEachPlace(plane.Rect(), [&](int32_t x, int32_t y) { count(plane.At(x, y)); });
 }
 
 void Accumulate(std::span<uint32_t> counts) {

@@ -127,8 +127,7 @@ HRESULT CSaturationControl::m_fnSaturate8Bit(const PixelBuffer& pixelBufferSrc,
 // ---- Tasks ----
 
 TaskRows SaturationTasks() {
-    static constexpr TaskRow kRows[] = {
-        MakeTaskRow<CSetSaturation, CSaturationControl>(TASK_SATURATION, EFFECT_VERSION_3)};
+    static constexpr TaskRow kRows[] = {MakeTaskRow<CSetSaturation>(TASK_SATURATION, EFFECT_VERSION_3)};
     return kRows;
 }
 

@@ -11,7 +11,7 @@
 #include "effects/tone/histogram.h"
 #include "effects/tone/tone_adjusters.h"
 #include "runtime/guarded.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "tasks/detection_task.h"
 
 namespace pixora {
@@ -34,10 +34,6 @@ const Table kIdentity = PowerTable(1), kLinear = PowerTable(1.8), kEncoded = Pow
 Table Then(Table first, const Table& second) {
     for (uint8_t& level : first) level = second[level];
     return first;
-}
-
-int32_t Round(double value) {
-    return SaturatingCast<int32_t>(value + 0.5);
 }
 
 double Square(double value) {

@@ -8,8 +8,10 @@
 #include "pixel/pixel_words.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
+#include "runtime/round.h"
 #include "runtime/saturate.h"
 #include "strategies/mapping_rules.h"
+#include "tasks/masked_runs.h"
 
 namespace pixora {
 namespace {
@@ -20,7 +22,7 @@ struct Thousandths {
     using Amount = int64_t;
 
     // Halves go up, so -1 EV counts as -999.
-    static Amount Everywhere(double dEV) { return SaturatingCast<int32_t>(1000.0 * dEV + 0.5); }
+    static Amount Everywhere(double dEV) { return Round(1000.0 * dEV); }
     static Amount Share(double dEV, int64_t nMask, int64_t nMaximum) {
         return (SaturatingCast<int32_t>(std::round(dEV * 1000.0)) * nMask + (nMaximum + 1) / 2) / nMaximum;
     }
@@ -122,9 +124,7 @@ HRESULT PrepareAndExpose(const PixelBuffer& input, const PixelBuffer& output, co
 
 // One mask out of range switches all of them off.
 bool HaveNoEffect(const std::vector<MaskExposure>& masks) {
-    const auto isOutOfRange = [](const MaskExposure& mask) { return std::abs(mask.dExposure) > 5.0; };
-    const auto isZero = [](const MaskExposure& mask) { return mask.dExposure == 0.0; };
-    return std::ranges::any_of(masks, isOutOfRange) || std::ranges::all_of(masks, isZero);
+    return AmountsHaveNoEffect(masks, 5, &MaskExposure::dExposure);
 }
 
 }  // namespace
@@ -198,14 +198,10 @@ HRESULT CMaskExposureAdjuster::AdjustExposure(const PixelBuffer& input, const Pi
 
 TaskRows ExposureTasks() {
     static constexpr TaskRow kRows[] = {
-        MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster>, CMaskExposureAdjuster>(TASK_EXPOSURE_MASK,
-                                                                                    EFFECT_VERSION_3),
-        MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster6>, CMaskExposureAdjuster6>(TASK_EXPOSURE_MASK,
-                                                                                      EFFECT_VERSION_6),
-        MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster8>, CMaskExposureAdjuster8>(TASK_EXPOSURE_MASK,
-                                                                                      EFFECT_VERSION_8),
-        MakeTaskRow<CSetCameraCorrectExp, CMaskExposureAdjuster6>(TASK_CAMERA_CORRECT_EXPOSURE,
-                                                                  EFFECT_VERSION_8),
+        MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster>>(TASK_EXPOSURE_MASK, EFFECT_VERSION_3),
+        MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster6>>(TASK_EXPOSURE_MASK, EFFECT_VERSION_6),
+        MakeTaskRow<CSetExposureMask<CMaskExposureAdjuster8>>(TASK_EXPOSURE_MASK, EFFECT_VERSION_8),
+        MakeTaskRow<CSetCameraCorrectExp>(TASK_CAMERA_CORRECT_EXPOSURE, EFFECT_VERSION_8),
     };
     return kRows;
 }

@@ -5,9 +5,10 @@
 #include <span>
 #include <vector>
 
+#include "pixel/angles.h"
 #include "pixel/srgb_curve.h"
 #include "runtime/check.h"
-#include "runtime/region_kernel.h"
+#include "runtime/each_row.h"
 #include "tasks/effect_task.h"
 
 namespace pixora {
@@ -40,8 +41,8 @@ struct alignas(64) Counts {
 class CountedRegion {
 public:
     CountedRegion(const PixelBuffer& buffer, const CropRegion& region) : m_buffer(buffer), m_region(region) {
-        const double theta = std::fmod(region.fAngle, 360.0) * 3.141592654 / 180;
-        m_bTurned = std::abs(theta) >= 0.001;
+        const double theta = TurnInRadians(region.fAngle);
+        m_bTurned = theta != 0;
         if (m_bTurned) {
             m_dSin = std::sin(theta);
             m_dCos = std::cos(theta);
@@ -120,14 +121,10 @@ HRESULT Count(const PixelBuffer& buffer, const CropRegion& region, HistogramDist
 
     const SampleLevels levels(buffer, dist.bGammaEncode);
     std::vector<Counts> parts(RegionPartCount());
-    const auto countRows = [&](const RegionPart& part) {
-        for (int32_t row = part.source.top; row < part.source.bottom; ++row) {
-            counted.CountRow(row, levels, parts[part.index]);
-        }
+    CHECK_HR(ForEachBand(rect, static_cast<int32_t>(parts.size()), [&](const MVRECT& band, int32_t index) {
+        for (int32_t row = band.top; row < band.bottom; ++row) counted.CountRow(row, levels, parts[index]);
         return S_OK;
-    };
-    CHECK_HR(detail::RunRegion(rect, rect, Split::Rows, static_cast<int32_t>(parts.size()),
-                               detail::PartCall(countRows)));
+    }));
     for (const Counts& part : parts) {
         for (int32_t i = 0; i < 256; ++i) {
             dist.nRed[i] += part.red[i];

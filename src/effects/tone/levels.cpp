@@ -87,8 +87,8 @@ struct CSetLevelRGB final : EffectTask<CToneLevelControl, CToneLevelRGBSetting, 
 
 TaskRows LevelTasks() {
     static constexpr TaskRow kRows[] = {
-        MakeTaskRow<CSetLevel, CToneLevelControl>(TASK_LEVEL, EFFECT_VERSION_3),
-        MakeTaskRow<CSetLevelRGB, CToneLevelControl>(TASK_LEVEL_RGB, EFFECT_VERSION_3),
+        MakeTaskRow<CSetLevel>(TASK_LEVEL, EFFECT_VERSION_3),
+        MakeTaskRow<CSetLevelRGB>(TASK_LEVEL_RGB, EFFECT_VERSION_3),
     };
     return kRows;
 }

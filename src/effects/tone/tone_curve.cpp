@@ -4,7 +4,7 @@
 #include <memory>
 #include <span>
 
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 
 namespace pixora {
 namespace {
@@ -20,7 +20,7 @@ struct GammaTables {
         std::vector<uint32_t> table(size_t{1} + nMaxValue);
         for (int32_t i = 0; i <= nMaxValue; ++i) {
             const double value = std::pow(static_cast<double>(i) / nMaxValue, exponent);
-            table[i] = SaturatingCast<uint32_t>(nMaxValue * value + 0.5);
+            table[i] = Round<uint32_t>(nMaxValue * value);
         }
         return table;
     }
@@ -129,7 +129,7 @@ public:
 
 private:
     int32_t Level(float fraction) const {
-        return SaturatingCast<int32_t>(fraction * static_cast<float>(m_curve.GetBoundary()) + 0.5);
+        return Round(fraction * static_cast<float>(m_curve.GetBoundary()));
     }
 
     CBasicAdjuster& m_result;
@@ -245,8 +245,8 @@ struct CSetToneCurveRGB final : EffectTask<CToneCurveControl, CToneCurveRGBSetti
 
 TaskRows ToneCurveTasks() {
     static constexpr TaskRow kRows[] = {
-        MakeTaskRow<CSetToneCurve, CToneCurveControl>(TASK_TONE_CURVE, EFFECT_VERSION_3),
-        MakeTaskRow<CSetToneCurveRGB, CToneCurveControl>(TASK_TONE_CURVE_RGB, EFFECT_VERSION_3),
+        MakeTaskRow<CSetToneCurve>(TASK_TONE_CURVE, EFFECT_VERSION_3),
+        MakeTaskRow<CSetToneCurveRGB>(TASK_TONE_CURVE_RGB, EFFECT_VERSION_3),
     };
     return kRows;
 }
