@@ -231,9 +231,13 @@ Picture Editor::Render(int bits) {
     const ROI frame = Frame();
     Picture result{.width = frame.width, .height = frame.height, .bits = bits};
     result.Allocate();
-    Start();
-    Check(Run(OutputInto(result)));
+    RenderInto(result);
     return result;
+}
+
+void Editor::RenderInto(Picture& result, const ROI& region) {
+    Start();
+    Check(Run(OutputInto(result), region));
 }
 
 HRESULT Editor::Run(const OutputBufferSetting& output, const ROI& region) {

@@ -186,6 +186,8 @@ public:
     ROI Frame() const;
 
     Picture Render(int bits = 8);  // in sRGB
+    // Into a picture of the size of the region.
+    void RenderInto(Picture& result, const ROI& region = {});
 
     // The two halves of a render, between which a cancel may come.
     void Start() const { Call(&IPixora2::Image_StartRunAllTask); }

@@ -82,8 +82,7 @@ void Measure(benchmark::State& state, const Example& example, bool isPreview, bo
             result.height = frame.height;
             result.Allocate();
             start = platform::Seconds();
-            editor.Start();
-            Check(editor.Run(OutputInto(result)));
+            editor.RenderInto(result);
         }
         const double seconds = platform::Seconds() - start;
         state.SetIterationTime(seconds);

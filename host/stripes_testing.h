@@ -1,7 +1,7 @@
 #pragma once
 
 #include "effects/colour/colour_testing.h"
-#include "example_testing.h"
+#include "pictures_testing.h"
 
 namespace pixora::host {
 
@@ -18,7 +18,7 @@ public:
     }
 
     static testing::Rgb At(const HostPicture& picture, int32_t x, int32_t y) {
-        return testing::ColourAt(reinterpret_cast<const uint16_t*>(picture.Rows().Row(y)) + 4 * x);
+        return testing::ColourAt(PixelOf(picture, x, y));
     }
     testing::Rgb RenderAt(Place place, Size size = kFull) {
         return At(desk.Render(size), desk[size].BufferX(place.x), desk[size].BufferY(place.y));

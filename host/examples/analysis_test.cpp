@@ -8,7 +8,7 @@
 
 #include "com/engine_object.h"
 #include "effects/detail/noise.h"
-#include "example_testing.h"
+#include "pictures_testing.h"
 #include "pixel/buffer_control.h"
 #include "retouch/spot_source.h"
 #include "runtime/configuration.h"
@@ -56,9 +56,7 @@ HostPicture Ramp(double from, double to, Rgb tint = {1, 1, 1}) {
         return Rgb{grey * tint[0], grey * tint[1], grey * tint[2]};
     });
 }
-HostPicture Random(int32_t width, int32_t height, bool bRowsApart = false) {
-    return {width, height, PF_BGRA64, ROMMRGB_SPACE, bRowsApart, 1};
-}
+
 HostPicture Photograph(const char* file) {
     Picture photo = ReadPicture(ProjectFile("samples/") + file);
     HostPicture picture(photo.width, photo.height, PF_BGRA32, SRGB_SPACE);
@@ -241,7 +239,7 @@ TEST(Analysis, ProposesSaturationAndNoiseRemoval) {
         EXPECT_EQ(expected, lab.Detect(&IPixora2::Detect_AutoSaturation).saturationSetting.nSaturation);
     }
 
-    Lab lab(Random(90, 70));
+    Lab lab(Noise(90, 70));
     NoiseSetting expected;
     ASSERT_EQ(S_OK,
               CMvNoiseRemove().GetAutoDenoise(lab.picture.Rows(), expected, EFFECT_VERSION_LATEST, false));
@@ -347,7 +345,7 @@ TEST(Analysis, GreysAPupil) {
 
 TEST(Analysis, TurnedEyesAreTheSameInBlocksAndRegions) {
     const testing::SwitchesRestored restored;
-    const HostPicture picture = Random(200, 160);
+    const HostPicture picture = Noise(200, 160);
     Desk desk(Block(picture), Block(picture), Variants().front());
     for (const RedEyeRecoverySetting& eye : {EyeAt(30, 30), EyeAt(100, 80, 37)}) {
         desk[kFull].task.redEyeRecoverySetting = eye;
@@ -403,11 +401,10 @@ Numbers AskAll(Lab& lab, TaskID claimed = TASK_NONE) {
 
 void EditAll(Lab& lab) {
     const BrushMaskInfo mask{.nMaskID = 1};
-    BrushPointInfo dab{1, 50, 40, 15, 25, 100, 0, 0, 1};
-    BaseMaskInfo brush(MASK_TYPE_BRUSH);
-    brush.pMaskEntries = &mask;
+    const BrushPointInfo dab{1, 50, 40, 15, 25, 100, 0, 0, 1};
+    BaseMaskInfo brush = RecordOf(MASK_TYPE_BRUSH, mask);
     brush.pBrushPoints = &dab;
-    brush.nMaskEntryCount = brush.nBrushPointCount = 1;
+    brush.nBrushPointCount = 1;
     Check(lab.engine->Image_AddEffectInfo(1, 1, &brush));
     TrTaskInfo& task = lab.task = {};
     task.noiseSetting = {.nLAmount = 30};
@@ -426,7 +423,7 @@ void EditAll(Lab& lab) {
 TEST(Analysis, AskingChangesNothing) {
     Lab source(Photograph("still.jpg"));
     const HostPicture picture = source.Render({240, 120, 128, 96});
-    HostPicture rowsApart = Random(128, 96, true);
+    HostPicture rowsApart = Noise(128, 96, true);
     rowsApart.Paste(picture, picture.Rows().Rect());
     for (const int32_t scale : {1, 2}) {
         const ROI crop{10 / scale, 8 / scale, 100 / scale, 80 / scale};
@@ -457,11 +454,9 @@ TEST(Analysis, AskingChangesNothing) {
         SetProperty(*lab.engine, PROPERTY_ALL_CACHES, 1);
         for (int i = 0; i < 2; ++i) lab.Render(crop);  // the second takes the snapshot
         EXPECT_EQ(answers, AskAll(lab));
-        s_lDumpDebugMsg = 1;
-        ::testing::internal::CaptureStderr();
-        const HostPicture again = lab.Render(crop);
-        s_lDumpDebugMsg = 0;
-        const std::string log = ::testing::internal::GetCapturedStderr();
+        std::optional<HostPicture> rendered;
+        const std::string log = LogOf([&] { rendered = lab.Render(crop); });
+        const HostPicture& again = *rendered;
         EXPECT_THAT(log, ::testing::HasSubstr("[m_fnGetStartIndexFromGroup]"));
         EXPECT_THAT(log, ::testing::Not(::testing::HasSubstr("CSetRedeyeRecovery")));
         EXPECT_TRUE(Same(expected, again));
@@ -469,7 +464,7 @@ TEST(Analysis, AskingChangesNothing) {
 }
 
 TEST(Analysis, APushedDetectionIsPassedOver) {
-    Lab lab(Random(40, 30));
+    Lab lab(Noise(40, 30));
     lab.task.redEyeDetectionSetting = {{0, 5, 5, 20, 20}};
     lab.task.spotSetting = {.nDstX = 20, .nDstY = 15, .nRadius = 3};
     for (const TaskID id :
@@ -537,7 +532,7 @@ TEST(Analysis, HistogramsCountThePictureAtTheirPlace) {
         const ROI result =
             region.width ? region : ROI{crop.nLeft, crop.nTop, crop.nWidth, crop.nHeight, crop.fAngle};
         const MVRECT counted = crop.nWidth ? MVRECT{} : MVRECT{5, 3, 45, 33};
-        Lab lab(Random(128, 96));
+        Lab lab(Noise(128, 96));
         SetProperty(*lab.engine, PROPERTY_ALL_CACHES, 1);
         const LevelPivots pivots{{20, 128, 230}, {0, 150, 255}};
         lab.task.levelSetting = {3, {pivots, pivots, pivots}};
@@ -567,7 +562,7 @@ TEST(Analysis, HistogramsCountThePictureAtTheirPlace) {
 }
 
 TEST(Analysis, AHistogramBehindACropCountsAnOutputOfThreeSamples) {
-    Lab lab(Random(64, 48));
+    Lab lab(Noise(64, 48));
     const ROI crop{8, 6, 41, 30};
     lab.Crop({0, crop.x, crop.y, crop.width, crop.height});
     const HostPicture expected = lab.Render(crop, PF_BGR24);
@@ -619,7 +614,7 @@ TEST(Analysis, DescribesAPixel) {
     EXPECT_EQ(S_OK, lab.engine->GetPixelInfo(&narrow, 0, 0, &pixel));
     EXPECT_THAT(pixel.HSV, ElementsAre(3000, 26112, 25600));
 
-    HostPicture rowsApart = Random(4, 4, true);
+    HostPicture rowsApart = Noise(4, 4, true);
     rowsApart.Paste(Flat({200 * 257, 120 * 257, 40 * 257}), {0, 0, 4, 4});
     const BufferDataChunk wide = Chunks(rowsApart);
     pixel = {.bCalcHSV = 1};
@@ -631,7 +626,7 @@ TEST(Analysis, DescribesAPixel) {
 }
 
 TEST(Analysis, ProposesTheSourceOfASpot) {
-    const HostPicture picture = Random(160, 120);
+    const HostPicture picture = Noise(160, 120);
     const std::pair<CropRegion, MVRECT> cases[] = {{{}, {48, 28, 112, 92}},
                                                    {{0, 70, 20, 80, 48}, {70, 28, 112, 68}},
                                                    {{-9, 70, 20, 60, 48}, {48, 28, 112, 92}}};
@@ -802,110 +797,133 @@ TEST(Analysis, ComparesEffectVersions) {
 
 // ---- Bad input ----
 
-TEST(Analysis, RefusesBadInputAndWritesNothing) {
-    Lab lab(Random(40, 30));
-    IPixora2& e = *lab.engine;
-    const HostPicture blank(40, 30, PF_BGRA64, ROMMRGB_SPACE), output = blank;
-    const auto detect = [&](Detection method, const std::function<void(TrTaskInfo&)>& change,
-                            int32_t image = 1, int32_t buffer = 1) {
+// No call of these tests may write anything.
+class BadAnalysis : public ::testing::Test {
+protected:
+    using Change = std::function<void(TrTaskInfo&)>;
+
+    void TearDown() override {
+        EXPECT_TRUE(output == blank);
+        EXPECT_EQ(List(-7, 7, 7, 0),
+                  List(eye.nCx, pixel.RGB[0], pixel.ROMMRGB[0], picked.whiteBalanceSetting.nTemperature));
+    }
+
+    static void ExpectAll(HRESULT expected, const std::vector<HRESULT>& answers) {
+        EXPECT_THAT(answers, ::testing::Each(expected));
+    }
+
+    HRESULT Detect(Detection method, const Change& change, int32_t image = 1, int32_t buffer = 1) {
         change(lab.task = {});
         std::vector<uint8_t> before(sizeof lab.task);
         std::memcpy(before.data(), &lab.task, before.size());
         const HRESULT hr = (e.*method)(image, buffer, &lab.task);
         EXPECT_EQ(0, std::memcmp(before.data(), &lab.task, before.size()));
         return hr;
-    };
-    const auto search = [&](CropRegion box) {
-        return detect(&IPixora2::Detect_Redeye, [&](auto& t) { t.redEyeDetectionSetting = {box}; });
-    };
-    const auto source = [&](SpotSetting spot) {
-        return detect(&IPixora2::Detect_CloneHeal, [&](auto& t) { t.spotSetting = spot; });
-    };
-    const auto render = [&](TaskID id, const std::function<void(TrTaskInfo&)>& change) {
+    }
+    HRESULT DetectIn(Detection method, int32_t image, int32_t buffer) {
+        const auto asIs = [](TrTaskInfo&) {};
+        return Detect(method, asIs, image, buffer);
+    }
+    HRESULT FindEye(CropRegion region) {
+        return Detect(&IPixora2::Detect_Redeye, [&](auto& t) { t.redEyeDetectionSetting = {region}; });
+    }
+    HRESULT FindSource(SpotSetting spot) {
+        return Detect(&IPixora2::Detect_CloneHeal, [&](auto& t) { t.spotSetting = spot; });
+    }
+    HRESULT Render(TaskID id, const Change& change) {
         Check(e.Image_ClearTask(1, 1));
         change(lab.task = {});
         lab.Push(id);
         lab.Want(output);
         return lab.Run();
-    };
-    const auto with = [](BufferData buffer, auto change) { return change(buffer), buffer; };
-    const BufferData in = Block(lab.picture), out = Block(output), outside = Block(output, {1, 0, 41, 30});
-    const BufferData small = with(out, [](auto& b) { b.nHeight = 29; });
-    const BufferData three = with(in, [](auto& b) { b.ePixelFormat = PF_BGR48; });
-    const BufferData grey = with(in, [](auto& b) { b.ePixelFormat = PF_GRAY8; });
-    const BufferData unbounded =
-        with(in, [](auto& b) { b.eColorSpace = SRGB64_SPACE, b.nChannelBoundary = 65536; });
-    const OvUdExpsrSetting warning{60000, 9}, glaring{60000, 9, {0, 65536, 0}};
-    const CropRegion box{0, 5, 5, 20, 20}, empty{0, 5, 5, 0, 20}, beyond{0, 21, 5, 20, 20},
-        far{0, INT_MAX, 5, INT_MAX, 20}, noAngle{NAN, 5, 5, 20, 20};
+    }
+    HRESULT Count(TaskID id, HistogramDist dist, CropRegion region) {
+        return Render(id, [&](auto& t) { t.histogramSetting = {&dist, region}; });
+    }
+    static BufferData With(BufferData buffer, void (*change)(BufferData&)) {
+        change(buffer);
+        return buffer;
+    }
+
+    Lab lab{Noise(40, 30)};
+    IPixora2& e = *lab.engine;
+    const HostPicture blank{40, 30, PF_BGRA64, ROMMRGB_SPACE}, output = blank;
+    const BufferData in = Block(lab.picture), out = Block(output);
+    const OvUdExpsrSetting warning{60000, 9};
+    const CropRegion box{0, 5, 5, 20, 20}, far{0, INT_MAX, 5, INT_MAX, 20};
     RedEyeRecoverySetting eye{.nCx = -7};
     PixelInfo pixel{.RGB = {7}, .ROMMRGB = {7}};
-    HistogramDist counts, limited{.nUpperLimit = 256};
     TrTaskInfo picked;
+};
 
-    for (const Detection method : kDetections) {
-        EXPECT_EQ(E_POINTER, (e.*method)(1, 1, nullptr));
-        EXPECT_EQ(E_INVALIDARG, detect(
-                                    method, [](auto&) {}, 2, 1));
-        EXPECT_EQ(E_INVALIDARG, detect(
-                                    method, [](auto&) {}, 1, 2));
-    }
-    const std::pair<HRESULT, HRESULT> cases[] = {
-        {E_POINTER, e.Detect_AutoSettings(1, 1, nullptr)},
-        {E_POINTER, e.Query_ColorTemperature(1, 1, 0, 0, nullptr)},
-        {E_POINTER, e.Query_TATMapInfo(1, 1, 0, 0, nullptr)},
-        {E_POINTER, e.GetPixelInfo(&in, 0, 0, nullptr)},
-        {E_POINTER, e.GetPixelInfoChunk(nullptr, 0, 0, &pixel)},
-        {E_POINTER, e.RedEyeDetection(&in, nullptr, &eye)},
-        {E_POINTER, e.RedEyeDetection(&in, &box, nullptr)},
-        {E_POINTER, e.OvUdExpsrImage(&in, &out, nullptr)},
-        {E_POINTER, e.GetOvUdExpsrImageChunk(nullptr, nullptr, &warning)},
-        {E_INVALIDARG, detect(
-                           &IPixora2::Detect_AutoSettings, [](auto&) {}, 1, 2)},
-        {E_INVALIDARG, e.Query_ToneCurveTATMapInfo(2, 1, 0, 0, &pixel)},
-        {E_INVALIDARG, detect(&IPixora2::Detect_AutoDenoise, [](auto& t) { t.eEffectVersion = 4; })},
-        {E_INVALIDARG, detect(&IPixora2::Detect_AutoSaturation, [](auto& t) { t.eEffectVersion = 7; })},
-        {E_INVALIDARG, search({})},
-        {E_INVALIDARG, search(noAngle)},
-        {E_INVALIDARG, search({0, 22, 5, 20, 20})},
-        {E_INVALIDARG, search(far)},
-        {E_INVALIDARG, e.RedEyeDetection(&in, &empty, &eye)},
-        {E_INVALIDARG, e.RedEyeDetection(&in, &noAngle, &eye)},
-        {E_INVALIDARG, source({.nDstX = INT_MIN, .nDstY = 9, .nRadius = 3})},
-        {E_INVALIDARG, e.Query_ColorTemperature(1, 1, 40, 0, &picked)},
-        {E_INVALIDARG,
-         render(TASK_RED_EYE_RECOVERY, [](auto& t) { t.redEyeRecoverySetting = EyeAt(9, 9, 0, 101); })},
-        {E_INVALIDARG,
-         render(TASK_RED_EYE_RECOVERY, [](auto& t) { t.redEyeRecoverySetting = {.nMinor = 1}; })},
-        {E_INVALIDARG, render(TASK_HISTOGRAM,
-                              [&](auto& t) {
-                                  t.histogramSetting = {&limited, box};
-                              })},
-        {E_INVALIDARG, e.GetOvUdExpsrImage(&in, &out, &glaring)},
-        {E_INVALIDARG, e.GetOvUdExpsrImage(&in, &small, &warning)},
-        {E_INVALIDARG, e.OvUdExpsrImage(&in, &small, &warning)},
-        {E_INVALIDARG, e.GetOvUdExpsrImage(&in, &outside, &warning)},
-        {E_INVALIDARG, e.OvUdExpsrImage(&unbounded, &out, &warning)},
-        {E_INVALIDARG, e.GetPixelInfo(&unbounded, 0, 0, &pixel)},
-        {E_INVALIDARG, e.RedEyeDetection(&unbounded, &box, &eye)},
-        {E_FAIL, e.RedEyeDetection(&in, &beyond, &eye)},
-        {E_FAIL, e.RedEyeDetection(&in, &far, &eye)},
-        {E_FAIL, render(TASK_LEVEL_HISTOGRAM,
-                        [&](auto& t) {
-                            t.histogramSetting = {&counts, {0, 22, 5, 20, 20}};
-                        })},
-        {E_FAIL, source({.nDstX = 9, .nDstY = 9})},
-        {E_FAIL, e.RedEyeDetection(&grey, &box, &eye)},
-        {E_FAIL, e.GetOvUdExpsrImage(&three, &out, &warning)},
-        {E_FAIL, e.GetPixelInfo(&three, 0, 0, &pixel)},
-        {E_FAIL, e.GetPixelInfo(&in, 0, 30, &pixel)},
-        {E_FAIL, e.Query_TATMapInfo(1, 1, 0, 0, &pixel)},
-        {E_FAIL, e.Query_ToneCurveTATMapInfo(1, 1, 0, 0, &pixel)},
-    };
-    for (const auto& c : cases) EXPECT_EQ(c.first, c.second) << "case " << &c - cases;
-    EXPECT_TRUE(output == blank);
-    EXPECT_EQ(List(-7, 7, 7, 0),
-              List(eye.nCx, pixel.RGB[0], pixel.ROMMRGB[0], picked.whiteBalanceSetting.nTemperature));
+TEST_F(BadAnalysis, RefusesNullPointers) {
+    for (const Detection method : kDetections) EXPECT_EQ(E_POINTER, (e.*method)(1, 1, nullptr));
+    ExpectAll(E_POINTER, {
+                             e.Detect_AutoSettings(1, 1, nullptr),
+                             e.Query_ColorTemperature(1, 1, 0, 0, nullptr),
+                             e.Query_TATMapInfo(1, 1, 0, 0, nullptr),
+                             e.GetPixelInfo(&in, 0, 0, nullptr),
+                             e.GetPixelInfoChunk(nullptr, 0, 0, &pixel),
+                             e.RedEyeDetection(&in, nullptr, &eye),
+                             e.RedEyeDetection(&in, &box, nullptr),
+                             e.OvUdExpsrImage(&in, &out, nullptr),
+                             e.GetOvUdExpsrImageChunk(nullptr, nullptr, &warning),
+                         });
+}
+
+TEST_F(BadAnalysis, RefusesInvalidArguments) {
+    const BufferData outside = Block(output, {1, 0, 41, 30});
+    const BufferData small = With(out, [](auto& b) { b.nHeight = 29; });
+    const BufferData unbounded =
+        With(in, [](auto& b) { b.eColorSpace = SRGB64_SPACE, b.nChannelBoundary = 65536; });
+    const OvUdExpsrSetting glaring{60000, 9, {0, 65536, 0}};
+    const CropRegion empty{0, 5, 5, 0, 20}, noAngle{NAN, 5, 5, 20, 20};
+    for (const Detection method : kDetections)
+        ExpectAll(E_INVALIDARG, {DetectIn(method, 2, 1), DetectIn(method, 1, 2)});
+    ExpectAll(
+        E_INVALIDARG,
+        {
+            DetectIn(&IPixora2::Detect_AutoSettings, 1, 2),
+            e.Query_ToneCurveTATMapInfo(2, 1, 0, 0, &pixel),
+            Detect(&IPixora2::Detect_AutoDenoise, [](auto& t) { t.eEffectVersion = 4; }),
+            Detect(&IPixora2::Detect_AutoSaturation, [](auto& t) { t.eEffectVersion = 7; }),
+            FindEye({}),
+            FindEye(noAngle),
+            FindEye({0, 22, 5, 20, 20}),
+            FindEye(far),
+            e.RedEyeDetection(&in, &empty, &eye),
+            e.RedEyeDetection(&in, &noAngle, &eye),
+            FindSource({.nDstX = INT_MIN, .nDstY = 9, .nRadius = 3}),
+            e.Query_ColorTemperature(1, 1, 40, 0, &picked),
+            Render(TASK_RED_EYE_RECOVERY, [](auto& t) { t.redEyeRecoverySetting = EyeAt(9, 9, 0, 101); }),
+            Render(TASK_RED_EYE_RECOVERY, [](auto& t) { t.redEyeRecoverySetting = {.nMinor = 1}; }),
+            Count(TASK_HISTOGRAM, {.nUpperLimit = 256}, box),
+            e.GetOvUdExpsrImage(&in, &out, &glaring),
+            e.GetOvUdExpsrImage(&in, &small, &warning),
+            e.OvUdExpsrImage(&in, &small, &warning),
+            e.GetOvUdExpsrImage(&in, &outside, &warning),
+            e.OvUdExpsrImage(&unbounded, &out, &warning),
+            e.GetPixelInfo(&unbounded, 0, 0, &pixel),
+            e.RedEyeDetection(&unbounded, &box, &eye),
+        });
+}
+
+TEST_F(BadAnalysis, FailsOutsideThePictureAndOnOtherFormats) {
+    const BufferData three = With(in, [](auto& b) { b.ePixelFormat = PF_BGR48; });
+    const BufferData grey = With(in, [](auto& b) { b.ePixelFormat = PF_GRAY8; });
+    const CropRegion beyond{0, 21, 5, 20, 20};
+    ExpectAll(E_FAIL, {
+                          e.RedEyeDetection(&in, &beyond, &eye),
+                          e.RedEyeDetection(&in, &far, &eye),
+                          Count(TASK_LEVEL_HISTOGRAM, {}, {0, 22, 5, 20, 20}),
+                          FindSource({.nDstX = 9, .nDstY = 9}),
+                          e.RedEyeDetection(&grey, &box, &eye),
+                          e.GetOvUdExpsrImage(&three, &out, &warning),
+                          e.GetPixelInfo(&three, 0, 0, &pixel),
+                          e.GetPixelInfo(&in, 0, 30, &pixel),
+                          e.Query_TATMapInfo(1, 1, 0, 0, &pixel),
+                          e.Query_ToneCurveTATMapInfo(1, 1, 0, 0, &pixel),
+                      });
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 // What a photographer waits for while dragging the zone of focus over a preview.
 #include "example.h"
-#include "platform/clock.h"
 #include "runtime/bench_support.h"
 
 namespace pixora::host {
@@ -25,20 +24,15 @@ void DragFocus(benchmark::State& state) {
     record.pMaskEntries = &focus;
     record.nMaskEntryCount = 1;
     Picture result = first;
-    double best = 1e9;
     int32_t round = 0;
-    for (auto _ : state) {
-        const double start = platform::Seconds();
+    bench::Measure(state, int64_t{result.width} * result.height, [&] {
         focus.fCenterX = static_cast<float>(910 + 10 * (round++ % 20));
         editor.Send(record);
-        editor.Start();
-        Check(editor.Run(OutputInto(result)));
-        best = std::min(best, platform::Seconds() - start);
-    }
+        editor.RenderInto(result);
+    });
     if (result.pixels == first.pixels) state.SkipWithError("the focus has not moved");
-    state.counters["best_ms"] = best * 1e3;
 }
-BENCHMARK(DragFocus)->Name("FocusMask/drag")->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(DragFocus)->Name("FocusMask/drag")->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace pixora::host

@@ -7,8 +7,8 @@
 #include <numeric>
 
 #include "bridges/companion_testing.h"
-#include "example_testing.h"
 #include "failure_testing.h"
+#include "pictures_testing.h"
 #include "runtime/configuration.h"
 #include "runtime/rect.h"
 
@@ -29,27 +29,13 @@ Pixel& At(const HostPicture& picture, int32_t x, int32_t y) {
 }
 
 void ForEachPixel(const HostPicture& picture, const std::function<void(int32_t, int32_t, Pixel&)>& visit) {
-    const HostRows rows = picture.Rows();
-    for (int32_t y = 0; y < rows.nHeight; ++y) {
-        for (int32_t x = 0; x < rows.nWidth; ++x) visit(x, y, reinterpret_cast<Pixel*>(rows.Row(y))[x]);
-    }
+    ForEachPlace(picture.Rows().Rect(), [&](int32_t x, int32_t y) { visit(x, y, At(picture, x, y)); });
 }
 
 HostPicture Painted(int32_t width, int32_t height, const std::function<Pixel(int32_t, int32_t)>& paint) {
     HostPicture picture(width, height, PF_BGRA64, ROMMRGB_SPACE);
     ForEachPixel(picture, [&](int32_t x, int32_t y, Pixel& pixel) { pixel = paint(x, y); });
     return picture;
-}
-
-HostPicture Noise(int32_t width, int32_t height, bool bRowsApart = false) {
-    return {width, height, PF_BGRA64, ROMMRGB_SPACE, bRowsApart, 1};
-}
-
-Source SourceOf(const HostPicture& picture) {
-    const HostRows rows = picture.Rows();
-    Source source(BufferData{{rows.Row(0)}, rows});
-    if (rows.ppBuffer) source.given = BufferDataChunk{{rows.ppBuffer}, rows};
-    return source;
 }
 
 LensBlurParams Mean(double dAmount) {

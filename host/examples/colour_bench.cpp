@@ -1,6 +1,5 @@
 // What a photographer waits for while painting on a colour splash: from the dab to the preview.
 #include "example.h"
-#include "platform/clock.h"
 #include "runtime/bench_support.h"
 
 namespace pixora::host {
@@ -25,19 +24,14 @@ void DabOnSplash(benchmark::State& state) {
     BaseMaskInfo record(MASK_TYPE_BRUSH);
     record.pBrushPoints = &dab;
     record.nBrushPointCount = 1;
-    double best = 1e9;
-    for (auto _ : state) {
-        const double start = platform::Seconds();
+    bench::Measure(state, int64_t{result.width} * result.height, [&] {
         dab.nX += 50;
         editor.Send(record);
-        editor.Start();
-        Check(editor.Run(OutputInto(result)));
-        best = std::min(best, platform::Seconds() - start);
-    }
+        editor.RenderInto(result);
+    });
     if (result.pixels == first.pixels) state.SkipWithError("the dabs do not show");
-    state.counters["best_ms"] = best * 1e3;
 }
-BENCHMARK(DabOnSplash)->Name("Splash/dab")->Iterations(30)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(DabOnSplash)->Name("Splash/dab")->Iterations(30)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace pixora::host

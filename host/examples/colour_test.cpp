@@ -3,7 +3,7 @@
 #include <limits>
 
 #include "effects/colour/colour_testing.h"
-#include "example_testing.h"
+#include "pictures_testing.h"
 #include "runtime/configuration.h"
 #include "runtime/log.h"
 #include "runtime/performance_center.h"
@@ -230,11 +230,7 @@ TEST_F(Colour, OnlyItsOwnSettingDrawsTheDropperMaskAnew) {
     splash.mask = SendBrush(e, {});
     const auto draws = [&] {
         e.Push(TASK_COLOR_SPLASH);
-        s_lDumpDebugMsg = 1;
-        ::testing::internal::CaptureStderr();
-        m_photo.desk.Render(kFull);
-        s_lDumpDebugMsg = 0;
-        return ::testing::internal::GetCapturedStderr().find("GenerateDropperMask") != std::string::npos;
+        return LogOf([&] { m_photo.desk.Render(kFull); }).find("GenerateDropperMask") != std::string::npos;
     };
     EXPECT_TRUE(draws());
 

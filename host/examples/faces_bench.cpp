@@ -45,8 +45,7 @@ public:
 
     const Picture& Render(const std::vector<TaskID>& tasks, int32_t amount) {
         for (const TaskID id : tasks) PushFaces(editor, id, {{amount, 1}});
-        editor.Start();
-        Check(editor.Run(OutputInto(m_result), m_region));
+        editor.RenderInto(m_result, m_region);
         return m_result;
     }
 

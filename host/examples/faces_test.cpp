@@ -5,8 +5,8 @@
 #include <ctime>
 #include <thread>
 
-#include "example_testing.h"
 #include "face_tools.h"
+#include "pictures_testing.h"
 #include "runtime/memory_testing.h"
 #include "runtime/rect.h"
 
@@ -20,34 +20,18 @@ using Colour = std::array<int32_t, 3>;  // red, green, blue
 
 const Way kAllCaches{.workers = 3, .imageCache = true, .dataCache = true, .fastMask = true};
 
-uint16_t* SamplesAt(const HostPicture& picture, int32_t x, int32_t y) {
-    return reinterpret_cast<uint16_t*>(picture.Rows().Row(y)) + 4 * x;
-}
-
 HostPicture Painted(const std::function<Colour(int32_t, int32_t)>& colour, int32_t side = 512) {
-    HostPicture picture(side, side, PF_BGRA64, ROMMRGB_SPACE);
-    for (int32_t y = 0; y < side; ++y) {
-        for (int32_t x = 0; x < side; ++x) {
-            std::ranges::reverse_copy(colour(x, y), SamplesAt(picture, x, y));
-            SamplesAt(picture, x, y)[3] = 65535;
-        }
-    }
-    return picture;
+    return OpaquePicture(side, side, colour);
 }
 
-// A pixel tells where it was read.
 HostPicture Ramp() {
-    return Painted([](int32_t x, int32_t y) { return Colour{100 * x, 100 * y, 5000}; });
+    return RampPicture(512, 512, 100, 5000);
 }
 
 HostPicture Skin(const Colour& patch) {
     return Painted([&](int32_t x, int32_t y) {
         return x >= 243 && x <= 250 && y >= 109 && y <= 110 ? patch : Colour{30000, 20000, 15000};
     });
-}
-
-HostPicture Noise(int32_t width = 512, int32_t height = 256, bool bRowsApart = false) {
-    return {width, height, PF_BGRA64, ROMMRGB_SPACE, bRowsApart, 7};
 }
 
 struct Probe {
@@ -58,7 +42,7 @@ struct Probe {
 void ExpectPixels(const HostPicture& picture, std::initializer_list<Probe> probes) {
     for (const auto& [x, y, samples] : probes) {
         for (size_t i = 0; i < samples.size(); ++i)
-            EXPECT_NEAR(samples[i], SamplesAt(picture, x, y)[2 - i], 1) << x << ", " << y << ", sample " << i;
+            EXPECT_NEAR(samples[i], PixelOf(picture, x, y)[2 - i], 1) << x << ", " << y << ", sample " << i;
     }
 }
 
@@ -68,7 +52,7 @@ MVRECT Changed(const HostPicture& a, const HostPicture& b, std::vector<MVRECT> e
     for (int32_t y = 0; y < a.Rows().nHeight; ++y) {
         for (int32_t x = 0; x < a.Rows().nWidth; ++x) {
             const MVRECT pixel{x, y, x + 1, y + 1};
-            if (std::equal(SamplesAt(a, x, y), SamplesAt(a, x + 1, y), SamplesAt(b, x, y))) continue;
+            if (std::equal(PixelOf(a, x, y), PixelOf(a, x + 1, y), PixelOf(b, x, y))) continue;
             if (std::ranges::none_of(except, [&](auto& rect) { return Contains(rect, pixel); }))
                 box = Union(box, pixel);
         }
@@ -78,13 +62,6 @@ MVRECT Changed(const HostPicture& a, const HostPicture& b, std::vector<MVRECT> e
 
 auto IsAt(double x, double y, double bound = 0.01) {
     return ::testing::FieldsAre(DoubleNear(x, bound), DoubleNear(y, bound));
-}
-
-BaseMaskInfo RecordOf(MaskType eType, const void* pEntry) {
-    BaseMaskInfo info(eType);
-    info.pMaskEntries = pEntry;
-    info.nMaskEntryCount = 1;
-    return info;
 }
 
 // What a host keeps of its user's work, beside the masks.
@@ -126,7 +103,7 @@ public:
     // To the brush mask of TASK_TONE_MASK.
     void Paint(const std::vector<BrushPointInfo>& dabs, Size size = kFull) {
         const BrushMaskInfo mask;
-        BaseMaskInfo info = RecordOf(MASK_TYPE_BRUSH, &mask);
+        BaseMaskInfo info = RecordOf(MASK_TYPE_BRUSH, mask);
         info.pBrushPoints = dabs.data();
         info.nBrushPointCount = static_cast<int32_t>(dabs.size());
         Check(Send(info, size));
@@ -173,19 +150,12 @@ private:
             const std::vector<MaskRun> runs = RunsOfOval(box);
             const SelectionMaskInfo oval{
                 .nMaskID = nMaskID, .nRunCount = int32_t(runs.size()), .nFeather = 50, .pRuns = runs.data()};
-            Check(Send(RecordOf(MASK_TYPE_SELECTION, &oval), size));
+            Check(Send(RecordOf(MASK_TYPE_SELECTION, oval), size));
         }
         record.wrinkleSetting = {TASK_SELECTION, nMaskID, box.left,  box.top, box.Width(),
                                  box.Height(),   0,       box.right, box.top};
         record.wrinkleSetting.bFillSelection = 1;
         Push(TASK_WRINKLE_REMOVE, {}, size);
-    }
-
-    static Source SourceOf(const HostPicture& picture) {
-        const HostRows rows = picture.Rows();
-        Source source(BufferData{{rows.Row(0)}, rows});
-        if (rows.ppBuffer) source.given = BufferDataChunk{{rows.ppBuffer}, rows};
-        return source;
     }
 
     const testing::SwitchesRestored m_restored;
@@ -302,7 +272,7 @@ TEST(Faces, PointsMoveOnceWhateverRuns) {
 const std::map<int32_t, MVRECT> kWrinkles{{1, {180, 145, 200, 165}}, {2, {70, 220, 100, 240}}};
 
 TEST(Faces, ARemovedWrinkleIsThinnedWithItsSkin) {
-    const HostPicture picture = Noise(), smooth = Rendered(picture, {.wrinkles = kWrinkles});
+    const HostPicture picture = Noise(512, 256), smooth = Rendered(picture, {.wrinkles = kWrinkles});
     EXPECT_NE(MVRECT(), Changed(picture, smooth, {kWrinkles.at(2)}));
     EXPECT_TRUE(Same(Rendered(smooth, {.thinning = {{100, 1}}}),
                      Rendered(picture, {.thinning = {{100, 1}}, .wrinkles = kWrinkles})));
@@ -316,7 +286,7 @@ TEST(Faces, RegionsAndBlocksMayCutThroughAnything) {
         Edits edits = kTwoFaces;
         edits.wrinkles = kWrinkles;
         edits.others = others;
-        const HostPicture whole = Rendered(Noise(), edits);
+        const HostPicture whole = Rendered(Noise(512, 256), edits);
         std::vector<MVRECT> parts{{},
                                   {0, 0, 97, 44}};  // of a turned crop only those at its corner are cut-outs
         if (whole.Rows().nWidth == 512)
@@ -333,7 +303,7 @@ TEST(Faces, RegionsAndBlocksMayCutThroughAnything) {
 }
 
 TEST(Faces, TheirResultIsDenoised) {
-    const HostPicture picture = Noise();
+    const HostPicture picture = Noise(512, 256);
     Edits edits = kTwoFaces;
     edits.wrinkles = kWrinkles;
     const HostPicture expected = Rendered(Rendered(picture, edits), {.others = {TASK_NOISE}});
@@ -372,7 +342,7 @@ TEST(Faces, DabsStayOnTheirSkinAndGradientsInTheirPlace) {
     EXPECT_THAT(PlaceOfDifference(bent, session.Render(edits)), IsAt(dot.x, dot.y, 1.5));
 
     const GradientInfo gradient{0, 187, 152, 20, 30};
-    Check(session.Send(RecordOf(MASK_TYPE_GRADIENT, &gradient)));
+    Check(session.Send(RecordOf(MASK_TYPE_GRADIENT, gradient)));
     session.record.toneMaskSetting.nMaskType[0] = MASK_TYPE_GRADIENT;
     const HostPicture shaded = session.Render({.others = {TASK_TONE_MASK}});
     EXPECT_NE(MVRECT(), Changed(grey, shaded));
@@ -389,11 +359,7 @@ struct Work {
 };
 
 Work WorkOf(const std::function<void()>& render) {
-    ::testing::internal::CaptureStderr();
-    s_lDumpDebugMsg = 1;
-    render();
-    s_lDumpDebugMsg = 0;
-    const std::string log = ::testing::internal::GetCapturedStderr();
+    const std::string log = LogOf(render);
     const auto has = [&](const char* text) { return log.find(text) != log.npos; };
     Work work{{}, has("CInternalEyeBagRemovalInfo"), has("[Cache Miss]")};
     const std::string start = "work mask ID ";
@@ -406,7 +372,7 @@ Work WorkOf(const std::function<void()>& render) {
 }
 
 TEST(Faces, TheirTasksLeaveTheListWithEachRender) {
-    const HostPicture picture = Noise();
+    const HostPicture picture = Noise(512, 256);
     Session session(picture);
     Desk& desk = session.desk;
     Edits edits{.faces = kTwoFaces.faces,
@@ -501,7 +467,7 @@ TEST(Faces, OnlyThoseRunThatAnEditTouches) {
 
 TEST(Faces, TheirMemoryGoesWithThem) {
     constexpr double kArea = 167 * 220, kPage = 4096;
-    Session session(Noise());
+    Session session(Noise(512, 256));
     for (const bool bDataCache : {false, true}) {
         session.desk.Choose({.dataCache = bDataCache});
         session.Render({});
@@ -721,7 +687,7 @@ TEST(Faces, ImpossibleOnesAreRefusedInEveryRegion) {
         {&Edits::bags, [](auto& f) { f.nose[0].y = 104; }},
     };
     for (const auto& [pTask, spoil, hr] : kCases) {
-        Session session(Noise());
+        Session session(Noise(512, 256));
         Edits edits{.faces = {PortraitFace(1), PortraitFace(2)}};
         spoil(edits.faces[1]);
         edits.*pTask = {{50, 1}, {50, 2}};

@@ -3,7 +3,7 @@
 
 #include "com/engine_object.h"
 #include "effects/light/light_testing.h"
-#include "example_testing.h"
+#include "pictures_testing.h"
 #include "runtime/configuration.h"
 
 namespace pixora::host {
@@ -42,10 +42,6 @@ void PushWhiteBalance(Editor& editor, int32_t nTemperature, int32_t nAsShot = 50
     editor.Push(TASK_WHITE_BALANCE);
 }
 
-uint16_t GreenAt(const HostPicture& picture, int32_t x, int32_t y) {
-    return reinterpret_cast<const uint16_t*>(picture.Rows().Row(y))[4 * x + 1];
-}
-
 class Light : public ::testing::Test {
 protected:
     ~Light() override { s_lEnableProPhotoRGB = 1; }
@@ -60,11 +56,7 @@ protected:
         bool bMeasures, bBalancesWhite, bFindsMask, bFindsBlur;
     };
     static Work Render(Desk& desk) {
-        s_lDumpDebugMsg = 1;
-        ::testing::internal::CaptureStderr();
-        desk.Render(kFull);
-        s_lDumpDebugMsg = 0;
-        const std::string log = ::testing::internal::GetCapturedStderr();
+        const std::string log = LogOf([&] { desk.Render(kFull); });
         const auto says = [&](const char* text) { return log.find(text) != std::string::npos; };
         return {says("CLightInfo::FindValley"), says("WhiteBalanceTask"), says("Get Lighting mask!"),
                 says("Get Clarity mask!")};

@@ -108,8 +108,7 @@ void ShowSkin(Editor& e) {
 
     Picture pixel{.width = 1, .height = 1};
     pixel.Allocate();
-    e.Start();
-    Check(e.Run(OutputInto(pixel), {e.BufferX(kDropper.x), e.BufferY(kDropper.y), 1, 1}));
+    e.RenderInto(pixel, {e.BufferX(kDropper.x), e.BufferY(kDropper.y), 1, 1});
     e.Answer("mask at the dropper", pixel.Row(0)[3]);
 }
 

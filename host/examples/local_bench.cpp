@@ -224,8 +224,7 @@ void SkinAnalysis(benchmark::State& state, bool bDab) {
             skin.fRange += 0.1f;
         }
         e.Push(TASK_SKIN_TONE);
-        e.Start();
-        Check(e.Run(OutputInto(pixel), {e.BufferX(.488), e.BufferY(.248), 1, 1}));
+        e.RenderInto(pixel, {e.BufferX(.488), e.BufferY(.248), 1, 1});
     };
     run();
     if (pixel.pixels[3] < 150) state.SkipWithError("no skin at the dropper");

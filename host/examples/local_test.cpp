@@ -2,6 +2,7 @@
 // sense.
 #include <optional>
 
+#include "pictures_testing.h"
 #include "runtime/configuration.h"
 #include "runtime/log.h"
 #include "stripes_testing.h"
@@ -66,11 +67,8 @@ void Paint(Editor& e, MaskRef brush, int32_t x, int32_t y, int32_t radius, bool 
     e.Send(record);
 }
 
-const uint16_t* PixelAt(const HostPicture& picture, int32_t x, int32_t y) {
-    return reinterpret_cast<const uint16_t*>(picture.Rows().Row(y)) + 4 * x;
-}
 int32_t SkinAt(const HostPicture& shown, int32_t x, int32_t y) {
-    return PixelAt(shown, x, y)[3] / 257;
+    return PixelOf(shown, x, y)[3] / 257;
 }
 
 class Local : public ::testing::Test {
@@ -171,7 +169,7 @@ TEST_F(Local, SkinShowsInAlphaWithItsStrokes) {
     const auto show = [&] { return e.Push(TASK_SKIN_TONE), m_skin.desk.Render(kFull); };
     const HostPicture found = show();
     for (const auto& [x, sample] : {std::pair(194, 255), {195, 231}, {199, 139}, {204, 23}, {205, 0}}) {
-        EXPECT_EQ(257 * sample, PixelAt(found, x, 150)[3]) << x;
+        EXPECT_EQ(257 * sample, PixelOf(found, x, 150)[3]) << x;
         EXPECT_EQ(x < 200 ? kSkin : kNoSkin, Stripes::At(found, x, 150));
     }
 
@@ -217,7 +215,7 @@ TEST_F(Local, KnownSkinTones) {
             EXPECT_EQ(kNoSkin, m_skin.RenderAt({.52, .5}, size));
         }
         const HostPicture result = m_skin.desk.Render(kFull);
-        EXPECT_EQ(PixelAt(unedited, 100, 150)[3], PixelAt(result, 100, 150)[3]);
+        EXPECT_EQ(PixelOf(unedited, 100, 150)[3], PixelOf(result, 100, 150)[3]);
         const MVRECT other{205, 0, 400, 300};
         EXPECT_TRUE(Same(CutOut(unedited, other), CutOut(result, other)));
     }
@@ -233,7 +231,7 @@ TEST_F(Local, FairSkinGetsNoDarkSpecks) {
     const HostPicture after = portrait.Render(skin);
     EXPECT_FALSE(Same(before, after, 500));
     for (int32_t i = 0; i < 512 * 512; ++i) {
-        ASSERT_GE(PixelAt(after, i % 512, i / 512)[1], 0.7 * PixelAt(before, i % 512, i / 512)[1] - 30) << i;
+        ASSERT_GE(PixelOf(after, i % 512, i / 512)[1], 0.7 * PixelOf(before, i % 512, i / 512)[1] - 30) << i;
     }
 }
 
@@ -263,7 +261,7 @@ TEST_F(Local, PixelsOutsideTheMasksAndAllAlphaStay) {
 
         Fill(m_skin, id, {Usual(id)}).Push(id);
         const HostPicture striped = m_skin.desk.Render(kFull);
-        for (int32_t x = 0; x < 400; ++x) ASSERT_EQ(4000 + x, PixelAt(striped, x, 10)[3]) << id;
+        for (int32_t x = 0; x < 400; ++x) ASSERT_EQ(4000 + x, PixelOf(striped, x, 10)[3]) << id;
     }
 }
 
@@ -369,11 +367,9 @@ TEST_F(Local, ARetouchingSessionEqualsFreshEngines) {
 
         step.edit(session.desk[kFull]);
         push(session.desk[kFull]);
-        s_lDumpDebugMsg = 1;
-        ::testing::internal::CaptureStderr();
-        const HostPicture result = session.desk.Render(kFull);
-        s_lDumpDebugMsg = 0;
-        const std::string log = ::testing::internal::GetCapturedStderr();
+        std::optional<HostPicture> rendered;
+        const std::string log = LogOf([&] { rendered = session.desk.Render(kFull); });
+        const HostPicture& result = *rendered;
         EXPECT_EQ(step.bFindsSkin, log.find("GenerateSkinMask") != std::string::npos);
         EXPECT_FALSE(last && *last == result) << "the step does nothing";
         last = result;

@@ -2,26 +2,12 @@
 #include <climits>
 #include <thread>
 
-#include "example_testing.h"
+#include "pictures_testing.h"
 
 namespace pixora::host {
 namespace {
 
 using Change = std::function<void(TrTaskInfo&)>;
-
-uint16_t* PixelOf(const HostPicture& picture, int32_t x, int32_t y) {
-    return reinterpret_cast<uint16_t*>(picture.Rows().Row(y)) + 4 * x;
-}
-
-HostPicture Noise(int32_t width, int32_t height) {
-    return {width, height, PF_BGRA64, ROMMRGB_SPACE, false, 1};
-}
-
-HostPicture Grey(int32_t width, int32_t height, uint16_t value) {
-    HostPicture picture(width, height, PF_BGRA64, ROMMRGB_SPACE);
-    for (int32_t y = 0; y < height; ++y) std::fill_n(PixelOf(picture, 0, y), 4 * width, value);
-    return picture;
-}
 
 // A desk with pictures in the working space.
 struct Studio {
@@ -29,9 +15,6 @@ struct Studio {
     Studio(const HostPicture& fullSize, const HostPicture& halfSize)
         : full(fullSize), half(halfSize), desk(SourceOf(full), SourceOf(half), Variants().front()) {}
 
-    static Source SourceOf(const HostPicture& picture) {
-        return BufferData{{picture.Rows().Row(0)}, picture.Rows()};
-    }
     void Push(TaskID id, const Change& change, Size size = kFull) {
         Editor& editor = desk[size];
         editor.task = {};
@@ -253,7 +236,7 @@ TEST(Optics, MasksFollowTheLensAndReturn) {
         return studio.desk.Render(kFull);
     };
     // The grey of what lies outside, so that the lens shows only in the masks and in alpha
-    HostPicture grey = Grey(400, 300, 32768);
+    HostPicture grey = EvenPicture(400, 300, 32768);
     for (int32_t i = 0; i < 400 * 300; ++i) PixelOf(grey, i % 400, i / 400)[3] = 65535;
     Studio studio(grey), moved(grey);
     studio.desk.Choose({.imageCache = true, .dataCache = true});
@@ -270,10 +253,10 @@ TEST(Optics, MasksFollowTheLensAndReturn) {
 }
 
 TEST(Optics, GrainIsTheSameWhicheverBufferRendersFirst) {
-    HostPicture full = Grey(400, 300, 30000);
+    HostPicture full = EvenPicture(400, 300, 30000);
     PixelOf(full, 123, 45)[0] = 2000;
     for (const Size first : {kFull, kHalf}) {
-        Studio studio(full, Grey(200, 150, 30000));
+        Studio studio(full, EvenPicture(200, 150, 30000));
         for (const Size size : {first, first == kFull ? kHalf : kFull}) {
             studio.PushGrain(50, studio.desk[size].Send(MASK_TYPE_BRUSH, BrushMaskInfo{}), size);
             const HostPicture result = studio.desk.Render(size);
@@ -290,7 +273,7 @@ TEST(Optics, GrainIsTheSameWhicheverBufferRendersFirst) {
 }
 
 TEST(Optics, NoGrainWhereTheMaskIsEmpty) {
-    Studio studio(Grey(90, 70, 30000));
+    Studio studio(EvenPicture(90, 70, 30000));
     std::vector<uint8_t> plane(90 * 70);
     std::fill_n(plane.begin(), 45, 255);
     studio.PushGrain(1e300, studio.desk[kFull].SendRaw(plane));

@@ -8,9 +8,8 @@
 
 #include "bridges/companion_testing.h"
 #include "com/engine_object.h"
-#include "example_testing.h"
-#include "pipeline/masks_testing.h"
 
+#include "pictures_testing.h"
 #include "retouch/patches.h"
 #include "runtime/memory_testing.h"
 #include "runtime/rect.h"
@@ -19,7 +18,6 @@ namespace pixora::host {
 namespace {
 
 using testing::CompanionFolder;
-using testing::PixelOf;
 using testing::Probe;
 
 constexpr int32_t kWidth = 400, kHeight = 200, kClone = 0, kHeal = 1;
@@ -35,18 +33,6 @@ Picture GreyPicture(const std::function<int(int, int)>& grey, int width = kWidth
         }
     }
     return picture;
-}
-
-// In the working space, where most colours lie outside sRGB; alpha is noise too.
-HostPicture Noise(int32_t width = kWidth, int32_t height = kHeight, bool bRowsApart = false) {
-    return {width, height, PF_BGRA64, ROMMRGB_SPACE, bRowsApart, 7};
-}
-
-Source SourceOf(const HostPicture& picture) {
-    const HostRows rows = picture.Rows();
-    Source source(BufferData{{rows.Row(0)}, rows});
-    if (rows.ppBuffer) source.given = BufferDataChunk{{rows.ppBuffer}, rows};
-    return source;
 }
 
 SpotSetting Spot(int32_t nStyle, int32_t nSrcX, int32_t nSrcY, int32_t nDstX, int32_t nDstY, int32_t nRadius,
@@ -151,7 +137,7 @@ private:
                                      .nRunCount = int32_t(runs.size()),
                                      .nFeather = selection.nFeather,
                                      .pRuns = runs.data()};
-        e.Send(testing::RecordOf(MASK_TYPE_SELECTION, info));
+        e.Send(RecordOf(MASK_TYPE_SELECTION, info));
     }
 };
 
@@ -238,7 +224,7 @@ TEST_F(Retouch, ObjectsInEachMode) {
 }
 
 TEST_F(Retouch, NothingElseChanges) {
-    const HostPicture photo = Noise();
+    const HostPicture photo = Noise(kWidth, kHeight);
     Retoucher desk(SourceOf(photo));
     constexpr MVRECT kSelected{230, 60, 260, 90}, kBox{200, 30, 300, 130};
     for (const bool bFill : {false, true}) {
@@ -381,7 +367,7 @@ TEST_F(Retouch, AnyHistoryEqualsAFreshEngine) {
 }
 
 TEST_F(Retouch, OnlyWhatChangedIsMade) {
-    const HostPicture photo = Noise();
+    const HostPicture photo = Noise(kWidth, kHeight);
     Retoucher desk(SourceOf(photo));
     Edits edits{
         .objects = {Object(1, {10, 150, 30, 170}, 50, 150, false),
@@ -483,7 +469,7 @@ TEST_F(Retouch, BadInputWritesNothingAndLeavesTheOtherPatches) {
         With(far),
         With(Object(3, kBox, 10, 10, false)),
     };
-    const HostPicture photo = Noise();
+    const HostPicture photo = Noise(kWidth, kHeight);
     Retoucher desk(SourceOf(photo));
     desk.Show(kGoodEdits);
     for (const Edits& edits : kBad) {
@@ -504,7 +490,7 @@ TEST_F(Retouch, BadInputWritesNothingAndLeavesTheOtherPatches) {
 
 TEST_F(Retouch, OnlyPlainSpotsDoWithoutAModule) {
     const CompanionFolder empty;
-    const HostPicture photo = Noise();
+    const HostPicture photo = Noise(kWidth, kHeight);
     Retoucher desk(SourceOf(photo));
     EXPECT_EQ(S_OK, desk.Try({kGoodEdits.spots}));
     for (int32_t i = 0; i < 2; ++i) EXPECT_EQ(E_POINTER, desk.Try(kGoodEdits));
@@ -515,7 +501,7 @@ TEST_F(Retouch, OnlyPlainSpotsDoWithoutAModule) {
 TEST_F(Retouch, TheModulesFirstFailureIsTheAnswer) {
     const CompanionFolder folder;
     Probe& probe = folder.AddProbe("Draxil5.so");
-    const HostPicture photo = Noise();
+    const HostPicture photo = Noise(kWidth, kHeight);
     const Edits edits{.objects = {Object(1, {20, 20, 50, 50}, 220, 20, false, 0),
                                   Object(2, {20, 120, 50, 150}, 220, 120, true, 2)},
                       .selections = {{1, {}}, {2, {}}}};

@@ -1,5 +1,5 @@
 // Selections in whole renders, where an example never goes.
-#include "example_testing.h"
+#include "pictures_testing.h"
 #include "runtime/performance_center.h"
 #include "runtime/task_names.h"
 #include "selection_tools.h"
@@ -7,35 +7,20 @@
 namespace pixora::host {
 namespace {
 
-HostPicture GreyPicture(int32_t width, int32_t height) {
-    HostPicture picture(width, height, PF_BGRA64, ROMMRGB_SPACE);
-    for (int32_t y = 0; y < height; ++y)
-        std::fill_n(reinterpret_cast<uint16_t*>(picture.Rows().Row(y)), 4 * width, 10000);
-    return picture;
-}
-
-int32_t Green(const HostPicture& picture, int32_t x, int32_t y) {
-    return reinterpret_cast<const uint16_t*>(picture.Rows().Row(y))[4 * x + 1];
-}
-
 // A square over columns and rows 100 to 199 of a grey photo, which is brightened by one stop.
 class SelectedSquare {
 public:
     explicit SelectedSquare(int32_t otherWidth = 200)
-        : m_full(GreyPicture(400, 300)),
-          m_other(GreyPicture(otherWidth, otherWidth * 3 / 4)),
-          desk(BufferData{{m_full.Rows().Row(0)}, m_full.Rows()},
-               BufferData{{m_other.Rows().Row(0)}, m_other.Rows()}, Variants().front()) {
+        : m_full(EvenPicture(400, 300, 10000)),
+          m_other(EvenPicture(otherWidth, otherWidth * 3 / 4, 10000)),
+          desk(SourceOf(m_full), SourceOf(m_other), Variants().front()) {
         for (int16_t y = 100; y < 200; ++y) runs.push_back({100, y, 100});
     }
 
     void Send(int32_t nFeather = 0, int32_t nExpand = 0, Size size = kFull) {
         const SelectionMaskInfo entry{1,     0,          static_cast<int32_t>(runs.size()), nFeather, nExpand,
                                       false, runs.data()};
-        BaseMaskInfo record(MASK_TYPE_SELECTION);
-        record.pMaskEntries = &entry;
-        record.nMaskEntryCount = 1;
-        desk[size].Send(record);
+        desk[size].Send(RecordOf(MASK_TYPE_SELECTION, entry));
     }
     void Expose(Size size = kFull) {
         desk[size].task.eEffectVersion = EFFECT_VERSION_6;
@@ -70,7 +55,7 @@ TEST(SelectionRender, BuffersOfAnyRatioShowASolidSquare) {
         for (int32_t y = 0; y < width * 3 / 4; ++y) {
             for (const int32_t x : {first - 1, first, end - 1, end}) {
                 const bool bInside = x >= first && x < end && y >= first && y < bottom;
-                ASSERT_NEAR(bInside ? 26766 : 10000, Green(result, x, y), 1)
+                ASSERT_NEAR(bInside ? 26766 : 10000, GreenAt(result, x, y), 1)
                     << width << ": " << x << ", " << y;
             }
         }
@@ -84,7 +69,7 @@ TEST(SelectionRender, BlocksAndRegionsHaveNoSeams) {
         square.Expose();
         square.desk.Choose({});
         const HostPicture whole = square.desk.Render(kFull);
-        EXPECT_GT(Green(whole, 150, 150), Green(whole, 95, 150));
+        EXPECT_GT(GreenAt(whole, 150, 150), GreenAt(whole, 95, 150));
         square.desk.Choose({.workers = 8, .blocks = 8, .sideBySide = true});
         EXPECT_TRUE(Same(whole, square.desk.Render(kFull))) << nExpand;
         for (int32_t i = 75; i < 125; i += 3) {
@@ -105,7 +90,7 @@ TEST(SelectionRender, OnlyAChangedSelectionRunsItsTaskAgain) {
         square.Send(0, nExpand);
         e.task.saturationSetting.nSaturation = ++nSaturation;
         e.Push(TASK_SATURATION);
-        EXPECT_EQ(nExpand > 0, Green(square.desk.Render(kFull), 95, 150) > 20000);
+        EXPECT_EQ(nExpand > 0, GreenAt(square.desk.Render(kFull), 95, 150) > 20000);
         std::vector<PerformanceRecord> records;
         g_PerformanceCenter.GetRecordCount(e.ImageID(), e.BufferID());
         g_PerformanceCenter.GetRecords(e.ImageID(), e.BufferID(), records);
@@ -137,13 +122,13 @@ TEST(SelectionRender, FollowsTheLensWithoutDrifting) {
                                       mask.Buffer()));
     for (int32_t y = 60; y < 240; ++y) {
         for (int32_t x = 60; x < 240; ++x)
-            ASSERT_EQ(mask.samples[400 * y + x] > 0, Green(first, x, y) > 20000) << x << ", " << y;
+            ASSERT_EQ(mask.samples[400 * y + x] > 0, GreenAt(first, x, y) > 20000) << x << ", " << y;
     }
     for (const int32_t x : {98, 101}) {
         WarpPoint point{x, 110, -1};
         Check(square.desk.Engine().GetWarppedPointSetting(400, 300, &lens.lensCorrect, 1, &point));
         EXPECT_GT(std::abs(point.nX - x), 4);
-        EXPECT_EQ(x > 100, Green(first, point.nX, point.nY) > 20000);
+        EXPECT_EQ(x > 100, GreenAt(first, point.nX, point.nY) > 20000);
     }
 
     for (int32_t i = 1; i <= 10; ++i) {

@@ -24,10 +24,7 @@ struct Preview {
         }
         Check(SendPoints(editor, points));
     }
-    void Render() {
-        editor.Start();
-        Check(editor.Run(OutputInto(result)));
-    }
+    void Render() { editor.RenderInto(result); }
     template <class Edit>
     void Measure(benchmark::State& state, Edit edit) {
         Render();

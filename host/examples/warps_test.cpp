@@ -4,32 +4,15 @@
 #include <ctime>
 #include <thread>
 
-#include "example_testing.h"
 #include "face_tools.h"
-#include "pipeline/masks_testing.h"
+#include "pictures_testing.h"
 #include "warps_testing.h"
 
 namespace pixora::host {
 namespace {
 
-using testing::PixelOf;
-
 HostPicture Ramp(int32_t width = 400, int32_t height = 300, int32_t slope = 100) {
-    HostPicture ramp(width, height, PF_BGRA64, ROMMRGB_SPACE);
-    for (int32_t y = 0; y < height; ++y) {
-        for (int32_t x = 0; x < width; ++x) {
-            std::ranges::copy(std::array{0, slope * y, slope * x, 65535}, PixelOf(ramp, x, y));
-        }
-    }
-    return ramp;
-}
-
-HostPicture Noise(int32_t width, int32_t height) {
-    return {width, height, PF_BGRA64, ROMMRGB_SPACE, false, 5};
-}
-
-BufferData DataOf(const HostPicture& picture) {
-    return {{picture.Rows().Row(0)}, picture.Rows()};
+    return RampPicture(width, height, slope);
 }
 
 // An engine with a picture in the working space, and a second buffer of it.
@@ -58,7 +41,7 @@ struct Table {
     }
 
     const HostPicture full, small;
-    Desk desk{DataOf(full), DataOf(small), Variants().front()};
+    Desk desk{SourceOf(full), SourceOf(small), Variants().front()};
     Editor& e = desk[kFull];
     IPixora2& engine = desk.Engine();
     const int32_t id = e.ImageID();
@@ -311,7 +294,7 @@ TEST_F(Warps, OneFieldServesAllBuffers) {
 TEST_F(Warps, FollowTheScaleOfTheHost) {
     Table t;
     const auto setScale = [&](float fScale) {
-        const BufferData pixels = DataOf(t.full);
+        const BufferData pixels = SourceOf(t.full).shown;
         t.engine.ReleaseImage(t.id);
         Check(t.engine.SetImage(t.id, &pixels, fScale));
         Check(t.engine.RegisterImageRatio(t.id, kFull, 1, &pixels));

@@ -64,10 +64,6 @@ struct CSetRedeyeRecovery final : EffectTask<CRedEyeRecover, CRedEyeRecoverySett
 
 }  // namespace
 
-, 360.0) * 3.141592654 / 180;
-return std::abs(radians) > 0.001 ? radians : 0;
-}
-
 EyeLuminance::EyeLuminance() {
     double matrix[9];
     CSRGBColorContext(1).GetRGBToXYZMatrix(matrix);

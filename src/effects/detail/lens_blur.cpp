@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "bridges/draxil_loader.h"
-#include "cache/data_cache.h"
+#include "cache/cached_task_data.h"
 #include "effects/detail/mean_blur.h"
 #include "runtime/copy_plane.h"
 #include "tasks/masked_task.h"
@@ -182,11 +182,8 @@ struct MaskBlurTaskCache final : OwnSettingTaskCache {
     }
 };
 
-struct BlurMaskTaskData final : MaskTaskData {
-    CachedData<MaskBlurTaskCache> cached;
-};
-
-struct CSetLensBlurMask final : MaskedEffectTask<CBaseEffect, CMaskLensBlurSetting, void, BlurMaskTaskData> {
+struct CSetLensBlurMask final : MaskedEffectTask<CBaseEffect, CMaskLensBlurSetting, void,
+                                                 CachedTaskData<MaskBlurTaskCache, MaskTaskData>> {
     using Cache = CKeyedDataCache<MaskBlurTaskCache>;
 
     ColorSpace GetWorkColorSpace() const override { return ROMMRGB_SPACE; }
@@ -206,7 +203,7 @@ struct CSetLensBlurMask final : MaskedEffectTask<CBaseEffect, CMaskLensBlurSetti
             return services().buffer.Get<CLensBlurControl>().GetBlur(
                 call.source, call.in, call.setting.params, entry.pixelBufferCache);
         };
-        return call.taskData.cached.Prepare(services(), call.source.nBlockIndex, call.source.rectInput, blur);
+        return call.taskData.Prepare(services(), call.source, blur);
     }
 
     HRESULT Process(const Call& call) const override {

@@ -16,7 +16,6 @@
 namespace pixora {
 namespace {
 
-constexpr int32_t kLargestRadius = 15;
 constexpr float kMaskRadius = 3.0f;  // smooths the edge mask
 
 struct EdgeCount {
@@ -29,10 +28,6 @@ struct MaskCurve {
     double dScale;  // from tenths of an edge to the table's index
     int32_t nBoundary;
 };
-
-int32_t RoundedRadius(float fRadius) {
-    return SaturatingCast<int32_t>(fRadius + 0.5f);
-}
 
 }  // namespace
 }  // namespace pixora
@@ -47,7 +42,7 @@ template <class Functions>
 using Kernel = RegionKernel<Split::Rows, Functions>;
 
 HRESULT SetBlur(float fRadius, CGaussianBlurIppStrategy& blur) {
-    if (!IsWithin(RoundedRadius(fRadius), 1, kLargestRadius)) return E_INVALIDARG;
+    if (!IsWithin(RoundedRadius(fRadius), 1, kLargestSharpnessRadius)) return E_INVALIDARG;
     const GaussianBlurParam param{1, fRadius};
     return blur.SetParam(&param);
 }
@@ -144,7 +139,7 @@ HRESULT PlanSharpening(int32_t B, const IntPixelBuffer& image, const PixelBuffer
 
 int32_t CSharpness::GetNeighborSize(const CSharpenSetting& setting) {
     // The blur takes a smaller window in a region that is not wider than its own. The mask is blurred too.
-    return 2 * std::clamp(RoundedRadius(setting.fRadius), 0, kLargestRadius) + 4;
+    return 2 * std::clamp(RoundedRadius(setting.fRadius), 0, kLargestSharpnessRadius) + 4;
 }
 
 HRESULT CSharpness::GetBlurTenfoldBuffer(const PixelBuffer& luma, const PixelBuffer& blur,

@@ -2,15 +2,12 @@
 
 #include "effects/detail/sharpness_planes.h"
 #include "runtime/rect.h"
-#include "runtime/saturate.h"
 #include "strategies/box_blur.h"
 #include "strategies/gaussian_blur.h"
 #include "tasks/local_edit_task.h"
 
 namespace pixora {
 namespace {
-
-constexpr int32_t kLargestRadius = 15;
 
 // The blurred lightness under a part of the masks. Places count from the corner of the wanted pixels.
 struct BlurredBox {
@@ -30,8 +27,7 @@ namespace pixora {
 namespace {
 
 int32_t FirstRadius(const CMaskSharpnessSettingArray& setting) {
-    return setting.vecMaskSetting.empty() ? 0
-                                          : SaturatingCast<int32_t>(setting.vecMaskSetting[0].fRadius + 0.5f);
+    return setting.vecMaskSetting.empty() ? 0 : RoundedRadius(setting.vecMaskSetting[0].fRadius);
 }
 
 HRESULT GetLumiBlur(const PixelBuffer& pixels, float fRadius, int32_t nRadius, OwnedPixelBuffer& blur) {
@@ -53,14 +49,14 @@ bool CMaskSharpnessAdjuster::IsNoEffect(const CMaskSharpnessSettingArray& settin
 
 int32_t CMaskSharpnessAdjuster::GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
                                                 const CMaskSharpnessSettingArray& setting) {
-    return FitBoxRadius(std::clamp(FirstRadius(setting), 0, kLargestRadius), nImgWidth, nImgHeight);
+    return FitBoxRadius(std::clamp(FirstRadius(setting), 0, kLargestSharpnessRadius), nImgWidth, nImgHeight);
 }
 
 HRESULT CMaskSharpnessAdjuster::ApplyMaskSharpness(const BlockWithMargin& block,
                                                    std::span<const MaskView> masks,
                                                    const CMaskSharpnessSettingArray& setting) const {
     CHECK_HR(CheckMasks(masks, setting.vecMaskSetting.size(), block.pixels));
-    if (!IsWithin(FirstRadius(setting), 1, kLargestRadius)) return E_INVALIDARG;
+    if (!IsWithin(FirstRadius(setting), 1, kLargestSharpnessRadius)) return E_INVALIDARG;
     const float fRadius = setting.vecMaskSetting[0].fRadius;
     DbgLog("[CSetSharpnessMask] GetSharpnessData Radius: (%f)", fRadius);
     const int32_t nRadius = GetNeighborSize(block.nImgWidth, block.nImgHeight, setting);

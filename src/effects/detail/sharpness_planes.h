@@ -6,8 +6,16 @@
 #include <cstdint>
 
 #include "pixel/pixel_buffer.h"
+#include "runtime/saturate.h"
 
 namespace pixora {
+
+constexpr int32_t kLargestSharpnessRadius = 15;
+
+// In the whole pixels that a blur reads.
+inline int32_t RoundedRadius(float fRadius) {
+    return SaturatingCast<int32_t>(fRadius + 0.5f);
+}
 
 // A piece of a row, small enough to stay in the cache between two conversions.
 struct LumiRun {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cache/cached_task_data.h"
 #include "effects/detail/sharpness.h"
 #include "effects/detail/sharpness_cache.h"
 #include "effects/detail/sharpness_planes.h"
@@ -7,11 +8,8 @@
 
 namespace pixora {
 
-struct SharpnessTaskData final : BaseTaskData {
-    CachedData<SharpnessTaskCache> cached;
-};
-
-class CSetSharpness : public EffectTask<CSharpness, CSharpenSetting, void, SharpnessTaskData> {
+class CSetSharpness
+    : public EffectTask<CSharpness, CSharpenSetting, void, CachedTaskData<SharpnessTaskCache>> {
 public:
     using Cache = CKeyedDataCache<SharpnessTaskCache>;
 
@@ -47,9 +45,8 @@ protected:
     }
 
     HRESULT Prepare(const PrepareCall& call) const override {
-        return call.taskData.cached.Prepare(
-            services(), call.source.nBlockIndex, call.source.rectInput,
-            [&](SharpnessTaskCache& entry) { return FindEdges(call, entry); });
+        return call.taskData.Prepare(services(), call.source,
+                                     [&](SharpnessTaskCache& entry) { return FindEdges(call, entry); });
     }
 
     HRESULT Process(const Call& call) const override {

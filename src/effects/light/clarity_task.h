@@ -1,6 +1,6 @@
 #pragma once
 
-#include "cache/data_cache.h"
+#include "cache/cached_task_data.h"
 #include "effects/light/clarity.h"
 #include "tasks/effect_task.h"
 
@@ -18,11 +18,8 @@ struct ClarityTaskCache final : BaseTaskCache {
     }
 };
 
-struct ClarityTaskData final : BaseTaskData {
-    CachedData<ClarityTaskCache> cached;
-};
-
-class CSetClarity : public EffectTask<CClarityAdjuster, CClaritySetting, void, ClarityTaskData> {
+class CSetClarity
+    : public EffectTask<CClarityAdjuster, CClaritySetting, void, CachedTaskData<ClarityTaskCache>> {
 public:
     using Cache = CKeyedDataCache<ClarityTaskCache>;
 
@@ -39,7 +36,7 @@ private:
             return engine().GetBlur(call.in, call.source.source.nWidth, call.source.source.nHeight,
                                     entry.blurMask);
         };
-        return call.taskData.cached.Prepare(services(), call.source.nBlockIndex, call.source.rectInput, blur);
+        return call.taskData.Prepare(services(), call.source, blur);
     }
 
     HRESULT Process(const Call& call) const override {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "cache/cached_task_data.h"
 #include "effects/light/light.h"
 #include "tasks/effect_task.h"
 
@@ -15,12 +16,8 @@ class LightTask : public EffectTask<Engine, CLightDetailSetting, Data, TaskData>
     }
 };
 
-struct LightTaskData final : BaseTaskData {
-    CachedData<LightingTaskCache> cached;
-};
-
 template <class Engine>
-class CSetLight : public LightTask<Engine, CLightDetailData, LightTaskData> {
+class CSetLight : public LightTask<Engine, CLightDetailData, CachedTaskData<LightingTaskCache>> {
 public:
     using Cache = CKeyedDataCache<LightingTaskCache>;
 
@@ -46,8 +43,7 @@ private:
         const auto makeMask = [&](LightingTaskCache& entry) {
             return MakeMask(call, Radii(call.source, call.setting), entry.gradientMask);
         };
-        return call.taskData.cached.Prepare(this->services(), call.source.nBlockIndex, call.source.rectInput,
-                                            makeMask);
+        return call.taskData.Prepare(this->services(), call.source, makeMask);
     }
 
     HRESULT Process(const typename CSetLight::Call& call) const override {
