@@ -21,6 +21,12 @@ struct Table {
     Table(const HostPicture& picture, const HostPicture& smaller) : full(picture), small(smaller) {}
 
     HostPicture Render(const MVRECT& part = {}) { return desk.Render(kFull, part); }
+    void SetScale(float fScale) {
+        const BufferData pixels = SourceOf(full).shown;
+        engine.ReleaseImage(id);
+        Check(engine.SetImage(id, &pixels, fScale));
+        Check(engine.RegisterImageRatio(id, kFull, 1, &pixels));
+    }
     void Send(const WarpPoints& points) { EXPECT_EQ(S_OK, SendPoints(e, points)); }
     void Mesh(int32_t eMode, const std::vector<MeshPoint>& points, int32_t nMeshID = 1) {
         EXPECT_EQ(S_OK, EditMesh(e, eMode, points, nMeshID));
@@ -294,10 +300,7 @@ TEST_F(Warps, OneFieldServesAllBuffers) {
 TEST_F(Warps, FollowTheScaleOfTheHost) {
     Table t;
     const auto setScale = [&](float fScale) {
-        const BufferData pixels = SourceOf(t.full).shown;
-        t.engine.ReleaseImage(t.id);
-        Check(t.engine.SetImage(t.id, &pixels, fScale));
-        Check(t.engine.RegisterImageRatio(t.id, kFull, 1, &pixels));
+        t.SetScale(fScale);
         PushLiquify(t.e);
         PushMeshWarp(t.e);
     };
@@ -617,6 +620,14 @@ TEST_F(Warps, ExtremeNumbersAreQuick) {
         t.Mesh(MESH_GRID_MOVE, {{100, 75, value, 20}, {100, 0, 20, value}});
         MeshPoint asked{100, 75, value, value};
         EXPECT_EQ(S_OK, t.engine.Mesh_QueryValidMeshPoint(t.id, 1, 1, &asked));
+        expectQuick();
+    }
+
+    // At this scale a far point lies within the picture, a hundred million radii away.
+    t.SetScale(1e9f);
+    NameWarps(t.e, 127);
+    for (const int32_t mode : {LIQUIFY_PUSH, LIQUIFY_PROTECT}) {
+        t.Send(Along(mode, 20, 80, {{60, 60}, {INT32_MAX, 70}}));
         expectQuick();
     }
 }

@@ -129,8 +129,8 @@ HRESULT CLiquify::WarpSegment(const LiquifyPoint& from, const LiquifyPoint& to, 
                               float fScale) {
     const WarpVector start = WarpVector{from.fX, from.fY} / fScale;
     const WarpVector way = WarpVector{to.fX, to.fY} / fScale - start;
-    const float radius = to.fRadius / fScale;
-    const float count = std::trunc(2 * std::sqrt(way[0] * way[0] + way[1] * way[1]) / radius) + 1;
+    const float radius = to.fRadius / fScale, spacing = std::max(radius / 2, kLeastStampSpacing);
+    const float count = std::trunc(std::sqrt(way[0] * way[0] + way[1] * way[1]) / spacing) + 1;
     if (!std::isfinite(count)) return S_OK;
     const WarpVector step = way / count;
 

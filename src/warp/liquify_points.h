@@ -68,6 +68,10 @@ private:
     Revision m_nStarted = NewRevision();
 };
 
+// In cells. Half a radius is less only where a cell spans hundreds of the host's pixels, and then there would
+// be no bound to the stamps that fall on one cell.
+inline constexpr float kLeastStampSpacing = 1.0f / 256;
+
 // Stamps at (x, y) + k * (stepX, stepY), for k from nFirst to nLast.
 struct StampLine {
     double x, y, stepX, stepY;

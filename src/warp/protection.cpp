@@ -58,15 +58,16 @@ HRESULT PaintProtectPoint(const std::optional<LiquifyPoint>& before, const Liqui
     const bool bSameStroke = before && before->nMode == LIQUIFY_PROTECT && before->bErase == point.bErase;
     if (!bSameStroke || point.bStrokeStart || point.fRadius < 1) return S_OK;
     const double dx = double{before->fX} - point.fX, dy = double{before->fY} - point.fY;
-    const double distance = std::sqrt(dx * dx + dy * dy), half = point.fRadius / 2.0;
-    if (distance < half) return S_OK;
+    const double distance = std::sqrt(dx * dx + dy * dy);
+    const double spacing = std::max(point.fRadius / 2.0, kLeastStampSpacing * scale);
+    if (distance < spacing) return S_OK;
 
     StampLine gap{point.fX / scale,
                   point.fY / scale,
-                  half * dx / distance / scale,
-                  half * dy / distance / scale,
+                  spacing * dx / distance / scale,
+                  spacing * dy / distance / scale,
                   1,
-                  SaturatingCast<int64_t>(distance / half)};
+                  SaturatingCast<int64_t>(distance / spacing)};
     gap.KeepNear(mask.rect, radius);
     for (int64_t j = gap.nLast; j >= gap.nFirst; --j) {
         const auto steps = static_cast<double>(j);
