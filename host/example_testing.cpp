@@ -10,7 +10,6 @@ namespace pixora::host {
 namespace {
 
 constexpr int32_t kImageID = 1;
-constexpr int kLongerSide = 203;
 
 class ExampleTest : public ::testing::Test {
 public:
@@ -57,8 +56,8 @@ std::ostream& operator<<(std::ostream& text, const Way& way) {
                 << ", instruction set " << static_cast<int>(way.instructions);
 }
 
-Pictures::Pictures(const Sample& sample) {
-    const Picture& full = bySize[kFull] = LoadSample(sample, kLongerSide);
+Pictures::Pictures(const Sample& sample, int32_t longerSide) {
+    const Picture& full = bySize[kFull] = LoadSample(sample, longerSide);
     bySize[kHalf] = Resized(full, (full.width + 1) / 2, (full.height + 1) / 2);
 }
 

@@ -45,7 +45,9 @@ std::ostream& operator<<(std::ostream& text, const Way& way);
 enum Size : int32_t { kFull, kHalf };
 
 struct Pictures {
-    explicit Pictures(const Sample& sample);
+    static constexpr int32_t kLongerSide = 203;
+
+    explicit Pictures(const Sample& sample, int32_t longerSide = kLongerSide);
     std::array<Picture, 2> bySize;
 };
 

@@ -1,13 +1,20 @@
 // Each example among the others: whatever was before, a render equals that of a fresh engine.
-// PIXORA_HISTORY_SEED and PIXORA_HISTORY_STEPS choose other and longer histories.
+//
+// PIXORA_HISTORY_SEED and PIXORA_HISTORY_STEPS choose other and longer histories, PIXORA_HISTORY_SIDE the
+// longer side of their photos. PIXORA_HISTORY_SECONDS lets each test of Together go on for so long, seed
+// after seed.
+#include <atomic>
 #include <chrono>
 #include <sstream>
 #include <thread>
 
 #include "example_testing.h"
+#include "opencl/opencl_testing.h"
 
 namespace pixora::host {
 namespace {
+
+using Clock = std::chrono::steady_clock;
 
 struct Step {
     const Example* example = nullptr;
@@ -25,20 +32,36 @@ Answers Take(const Step& step, Desk& desk) try {
 
 class History {
 public:
-    History(const Example& example, const Variant& variant, uint32_t seed)
+    // Pages are refused to the whole process, so only to a history that has it to itself.
+    History(const Example& example, const Variant& variant, uint32_t seed, bool isAlone = true)
         : m_example(example),
           m_variant(variant),
-          m_pictures(example.sample),
+          m_isAlone(isAlone),
+          m_pictures(example.sample, FromEnvironment("PIXORA_HISTORY_SIDE", Pictures::kLongerSide)),
           m_desk(m_pictures, variant),
           m_random(seed) {
         ChooseWay();
     }
 
+    // As many tools as a photographer leaves on one picture.
+    void PileUp() {
+        for (int32_t i = 0; i < 20; ++i) Edit(FirstUseOf(AnyExample()));
+    }
+
+    // Answers how many steps it took before the time was up, or something failed.
+    int32_t Run(int32_t steps, Clock::time_point end = Clock::time_point::max()) {
+        int32_t taken = 0;
+        for (; taken < steps && Clock::now() < end && !::testing::Test::HasFailure(); ++taken) Advance();
+        EXPECT_FALSE(::testing::Test::HasFailure()) << "within " << taken << " steps:\n" << m_log.str();
+        return taken;
+    }
+
+private:
     void Advance() {
         if (OneIn(12)) Clear();
         if (OneIn(8)) ChooseWay();
         if (OneIn(4)) m_size = m_size == kFull ? kHalf : kFull;
-        if (!OneIn(6)) Edit();
+        if (!OneIn(6)) Edit(NextStep());
         if (OneIn(8)) return;  // edits pile up unseen
 
         const MVRECT part = OneIn(4) ? m_desk.RandomPart(m_size, m_random) : MVRECT{};
@@ -49,9 +72,6 @@ public:
         EXPECT_TRUE(Same(expected, m_desk.Render(m_size, part)));
     }
 
-    std::string Log() const { return m_log.str(); }
-
-private:
     int32_t Below(size_t end) { return static_cast<int32_t>(m_random() % end); }
     bool OneIn(int32_t count) { return Below(count) == 0; }
 
@@ -85,16 +105,20 @@ private:
         m_desk.Choose(way);
     }
 
+    const Example& AnyExample() { return AllExamples()[Below(AllExamples().size())]; }
+
+    Step FirstUseOf(const Example& example) {
+        const int32_t first = example.firstVersion;
+        return {&example, {.version = first + Below(EFFECT_VERSION_LATEST - first + 1)}};
+    }
+
     // Often the last tool once more, as when a slider is dragged: only then do caches come into play.
-    void Edit() {
-        Step step;
-        if (!m_steps.empty() && OneIn(2)) {
-            step = m_steps.back();
-        } else {
-            step.example = OneIn(3) ? &m_example : &AllExamples()[Below(AllExamples().size())];
-            const int32_t first = step.example->firstVersion;
-            step.use.version = first + Below(EFFECT_VERSION_LATEST - first + 1);
-        }
+    Step NextStep() {
+        if (!m_steps.empty() && OneIn(2)) return m_steps.back();
+        return FirstUseOf(OneIn(3) ? m_example : AnyExample());
+    }
+
+    void Edit(Step step) {
         step.size = m_size;
         step.openCL = m_openCL;
         step.use.amount = Below(5) / 4.0;
@@ -118,7 +142,9 @@ private:
 
     // Before the render or at some time during it. A render that says it got through must be right.
     void Cancel(const MVRECT& part, const HostPicture& expected) {
-        const std::chrono::microseconds delay(OneIn(3) ? 0 : Below(3000));
+        const Picture& shown = m_pictures.bySize[m_size];
+        const int32_t aboutARender = std::max(3000, shown.width * shown.height / 20);
+        const std::chrono::microseconds delay(OneIn(3) ? 0 : Below(aboutARender));
         m_log << "  first with a cancel after " << delay.count() << " microseconds\n";
         const HostPicture output = m_desk.Output(m_size, part);
         m_desk[m_size].Start();
@@ -138,6 +164,7 @@ private:
     // Its picture proves nothing: a task whose information could not be made renders without.
     void RefusePages(const MVRECT& part) {
         const int32_t granted = Below(OneIn(2) ? 4 : 24);
+        if (!m_isAlone) return;  // only now, so that a seed gives the same edits
         m_log << "  first with pages refused after " << granted << '\n';
         const HostPicture output = m_desk.Output(m_size, part);
         m_desk[m_size].Start();
@@ -148,6 +175,7 @@ private:
 
     const Example& m_example;
     const Variant& m_variant;
+    const bool m_isAlone;
     const Pictures m_pictures;
     Desk m_desk;
     std::minstd_rand m_random;
@@ -166,15 +194,53 @@ void TryInAHistory(const Example& example, const Variant& variant) {
     uint32_t ownSeed = seed;
     for (const char letter : example.name) ownSeed = ownSeed * 31 + letter;
 
-    History history(example, variant, ownSeed);
-    for (int32_t i = 0; i < steps; ++i) {
-        history.Advance();
-        ASSERT_FALSE(::testing::Test::HasFailure()) << "seed " << seed << ", step " << i << " of\n"
-                                                    << history.Log();
-    }
+    SCOPED_TRACE("seed " + std::to_string(seed));
+    History(example, variant, ownSeed).Run(steps);
 }
 
 const bool kRegistered = ForEachExample("History", TryInAHistory);
+
+// Histories that begin with a pile of tools, in all variants by turns.
+class Together : public ::testing::Test {
+protected:
+    void RunInThreads(int32_t count) {
+        std::vector<std::jthread> threads;
+        for (int32_t i = 0; i < count; ++i) threads.emplace_back([=, this] { RunHistories(count == 1); });
+        threads.clear();
+        std::cerr << m_nextSeed - m_firstSeed << " histories, " << m_stepsTaken << " steps\n";
+    }
+
+private:
+    void RunHistories(bool isAlone) {
+        const int32_t steps = FromEnvironment("PIXORA_HISTORY_STEPS", testing::kSanitized ? 8 : 20);
+        const int32_t seconds = FromEnvironment("PIXORA_HISTORY_SECONDS", 0);
+        const auto end = seconds ? Clock::now() + std::chrono::seconds(seconds) : Clock::time_point::max();
+        for (size_t i = 0; !HasFailure() && (seconds ? Clock::now() < end : i < Variants().size()); ++i) {
+            const uint32_t seed = m_nextSeed++;
+            SCOPED_TRACE("seed " + std::to_string(seed));
+            std::mt19937 scattered(seed);  // neighbouring seeds would begin alike
+            const Example& example = AllExamples()[scattered() % AllExamples().size()];
+            History history(example, Variants()[seed % Variants().size()], scattered(), isAlone);
+            history.PileUp();
+            m_stepsTaken += history.Run(steps, end);
+        }
+    }
+
+    const testing::SwitchesRestored m_restored;
+    const testing::OclSession m_devices;
+    const uint32_t m_firstSeed = FromEnvironment("PIXORA_HISTORY_SEED", 1);
+    std::atomic<uint32_t> m_nextSeed = m_firstSeed;
+    std::atomic<int64_t> m_stepsTaken = 0;
+};
+
+TEST_F(Together, OnOneEngine) {
+    RunInThreads(1);
+}
+
+// They share the companions, the kept pages, the OpenCL devices and some properties.
+TEST_F(Together, OnTwoEnginesInTwoThreads) {
+    RunInThreads(2);
+}
 
 }  // namespace
 }  // namespace pixora::host
