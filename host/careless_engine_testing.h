@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <functional>
+#include <set>
+#include <string>
 #include <tuple>
 
 #include "com/engine_object.h"
@@ -36,8 +38,15 @@ public:
         alarm(m_secondsForACall);
         const HRESULT hr = (m_engine.*method)(arguments...);
         alarm(0);
+        if (hr != E_POINTER && hr != E_INVALIDARG) Unreached().erase(name);
         m_spoiler.Log() << ": " << std::hex << hr << std::dec << '\n';
         return hr;
+    }
+
+    // The methods in which no call of this process has got past the first checks.
+    static std::set<std::string>& Unreached() {
+        static std::set<std::string> names;
+        return names;
     }
 
     // The memory of a tool is gone, also if it was thrown out half way.
@@ -99,6 +108,7 @@ public:
 #define PARAMETER(name, i) std::tuple_element_t<i, decltype(ParametersOf(&EngineInterfaces::name))> p##i
 #define ARGUMENT(name, i) p##i
 #define OVERRIDE(name, count, arrays)                                                                      \
+    static inline const bool k##name = Unreached().insert(#name).second;                                   \
     HRESULT name(EACH_##count(PARAMETER, name)) override {                                                 \
         return std::apply(                                                                                 \
             [&](auto... arguments) { return Pass<arrays>(#name, &EngineInterfaces::name, arguments...); }, \

@@ -1,6 +1,7 @@
-// A host that gets everything wrong: it makes the calls of the examples with spoiled arguments, out of order,
-// on odd pictures and into odd outputs. The engine may refuse all of it. It may not crash, take more than ten
-// seconds, write beside the result, or answer S_OK for a result that it has not written.
+// A host that gets everything wrong: it makes the calls of the examples, and all others, with spoiled
+// arguments, out of order, on odd pictures and into odd outputs. The engine may refuse all of it. It may not
+// crash, take more than ten seconds, write beside the result, or answer S_OK for a result that it has not
+// written.
 //
 // Each session follows from its seed alone. PIXORA_CARELESS_SEED is the first one, and
 // PIXORA_CARELESS_SECONDS lets the test go on for so long, then with OpenCL too; with 0 it runs one session
@@ -10,6 +11,8 @@
 #include <optional>
 
 #include "careless_engine_testing.h"
+#include "careless_errands_testing.h"
+#include "careless_pixels_testing.h"
 #include "example_testing.h"
 #include "opencl/opencl_testing.h"
 
@@ -17,44 +20,6 @@ namespace pixora::host {
 namespace {
 
 constexpr int32_t kImage = 1;
-
-int32_t BytesPerPixel(PixelFormat format) {
-    return PixelLayoutOf(format).BytesPerPixel();
-}
-
-// Pixels of the host, full of noise. Nothing lies around them: a sanitizer sees the first byte too many.
-class Pixels {
-public:
-    Pixels(Spoiler& dice, int32_t width, int32_t height, PixelFormat format, bool apart) : rowsApart(apart) {
-        const bool deep = PixelLayoutOf(format).nSampleBytes == 2;
-        layout = {.nWidth = width,
-                  .nHeight = height,
-                  .nStride = width * BytesPerPixel(format) + dice.Any({0, 0, 2, 8, 30}),
-                  .nColorDepth = deep ? 16 : 8,
-                  .nChannelBoundary = deep ? 65535 : 255,
-                  .ePixelFormat = format,
-                  .eColorSpace = deep ? dice.Any({ROMMRGB_SPACE, SRGB64_SPACE}) : SRGB_SPACE};
-        const size_t stride = layout.nStride;
-        std::minstd_rand noise(dice.Below(1 << 30));
-        m_blocks.assign(rowsApart ? height : 1, std::vector<uint8_t>(rowsApart ? stride : stride * height));
-        for (auto& block : m_blocks) std::ranges::generate(block, [&] { return noise() >> 8; });
-        for (int32_t y = 0; y < height; ++y)
-            rows.push_back(rowsApart ? m_blocks[y].data() : m_blocks[0].data() + stride * y);
-    }
-
-    std::vector<uint8_t> Bytes() const {
-        std::vector<uint8_t> bytes;
-        for (const auto& block : m_blocks) bytes.insert(bytes.end(), block.begin(), block.end());
-        return bytes;
-    }
-
-    const bool rowsApart;
-    BufferLayout layout;
-    std::vector<uint8_t*> rows;
-
-private:
-    std::vector<std::vector<uint8_t>> m_blocks;
-};
 
 // What a render has done to its output.
 struct Traces {
@@ -110,6 +75,7 @@ public:
             if (insists && !m_dice.OneIn(4)) m_editors[m_size].Clear();
             if (m_dice.OneIn(4)) m_size = m_size == kFull ? kHalf : kFull;
             UseTool(insists || m_dice.OneIn(2) ? m_example : AnyExample());
+            if (m_dice.OneIn(3)) RunErrand();
             const int64_t pictures = m_tally.pictures;
             do Render();
             while (m_dice.OneIn(3));
@@ -119,6 +85,7 @@ public:
         }
         for (const auto& [pixels, bytes] : m_sources)
             EXPECT_TRUE(pixels.Bytes() == bytes) << "a source was written";
+        SetProperty(*m_engine, PROPERTY_PERFORMANCE, 0);  // it holds for the whole process
         ++m_tally.sessions;
     }
 
@@ -168,13 +135,13 @@ private:
     }
 
     void SetPictures() {
-        CALL(ReleaseImage, kImage);
+        m_dice.OneIn(4) ? CALL(ReleaseAllImage) : CALL(ReleaseImage, kImage);
         float scale = m_dice.Any({1.0f, 1.0f, 1.0f, 1.0f, 2.0f, 0.7f});
         if (m_dice.OneIn(12)) m_dice.Spoil(scale);
         m_rowsApart = m_dice.OneIn(4);
         Pixels& photo = AddSource(m_shown[kFull]);
-        const BufferData block{{photo.rows[0]}, photo.layout};
-        const BufferDataChunk chunk{{photo.rows.data()}, photo.layout};
+        const BufferData block = photo.Block();
+        const BufferDataChunk chunk = photo.Chunk();
         photo.rowsApart ? CALL(SetImageChunk, kImage, &chunk, scale) : CALL(SetImage, kImage, &block, scale);
         for (const Size size : {kFull, kHalf}) RegisterBuffer(size);
     }
@@ -184,8 +151,8 @@ private:
         float ratio = static_cast<float>(m_shown[size].width) / m_shown[kFull].width;
         if (m_dice.OneIn(12)) m_dice.Spoil(ratio);
         Pixels& pixels = AddSource(m_shown[size]);
-        const BufferData block{{pixels.rows[0]}, pixels.layout};
-        const BufferDataChunk chunk{{pixels.rows.data()}, pixels.layout};
+        const BufferData block = pixels.Block();
+        const BufferDataChunk chunk = pixels.Chunk();
         m_buffers[size] = {0, 0, block.nWidth, block.nHeight};
         const HRESULT hr = pixels.rowsApart ? CALL(RegisterImageRatioChunk, kImage, size, ratio, &chunk)
                                             : CALL(RegisterImageRatio, kImage, size, ratio, &block);
@@ -195,13 +162,15 @@ private:
     }
 
     void FlipProperty() {
-        const int32_t id =
-            m_dice.Any({PROPERTY_ALL_CACHES, PROPERTY_ALL_CACHES, PROPERTY_CACHE_IMAGE, PROPERTY_CACHE_DATA,
-                        PROPERTY_FAST_MASK, PROPERTY_BLOCK_PROCESSING, PROPERTY_VIDEO_MODE,
-                        PROPERTY_THREADED_KERNELS, PROPERTY_REGENERATE_DATA});
-        const int32_t value = m_dice.Any({0, 1, 1, 1, -1});
+        int32_t id = m_dice.Any({PROPERTY_ALL_CACHES, PROPERTY_ALL_CACHES, PROPERTY_CACHE_IMAGE,
+                                 PROPERTY_CACHE_DATA, PROPERTY_FAST_MASK, PROPERTY_BLOCK_PROCESSING,
+                                 PROPERTY_VIDEO_MODE, PROPERTY_THREADED_KERNELS, PROPERTY_REGENERATE_DATA});
+        if (m_dice.OneIn(4)) id = m_dice.Below(PROPERTY_OPENCL_LEVEL + 2);
+        if (id == PROPERTY_OPENCL && !m_openCL) return;  // it would find the device of an earlier session
+        int32_t value = m_dice.Any({0, 1, 1, 1, -1});
+        if (m_dice.OneIn(8)) m_dice.Spoil(value);
         m_dice.Log() << "property " << id << " = " << value << '\n';
-        CALL(ConfigProperty, id, 4u, &value);
+        CALL(ConfigProperty, id, m_dice.OneIn(30) ? 3u : 4u, &value);
     }
 
     // A call that nobody expects now.
@@ -234,9 +203,18 @@ private:
         const Use use{.version = EFFECT_VERSION_LATEST - m_dice.Below(m_dice.OneIn(2) ? 1 : 6),
                       .amount = m_dice.Any({1.0, 1.0, 1.0, 0.3, 0.0})};
         m_dice.Log() << example.name << ", version " << use.version << ", amount " << use.amount << '\n';
+        Carelessly([&] { m_editors[m_size].Apply(example.tool, use); });
+    }
+
+    void RunErrand() {
+        m_dice.Log() << "an errand\n";
+        Carelessly([&] { Errands(m_careless, m_editors[m_size], m_dice).RunOne(); });
+    }
+
+    void Carelessly(const std::function<void()>& work) {
         m_careless.habits = {m_dice.Any({0, 1, 2, 2, 5}), !m_dice.OneIn(4), [this] { Interrupt(); }};
         try {
-            m_editors[m_size].Apply(example.tool, use);
+            work();
         } catch (const std::exception& error) {
             m_dice.Log() << error.what() << '\n';
         }
@@ -316,8 +294,9 @@ private:
             m_dice, width, height, m_dice.Any({PF_BGR24, PF_BGRA32, PF_BGRA64}), m_dice.OneIn(3));
         BufferLayout told = output.layout;
         if (blunders(12)) m_dice.Spoil(told);
-        const bool asItIs =
-            told.nStride == output.layout.nStride && told.ePixelFormat == output.layout.ePixelFormat;
+        // Told to be wider, it has room in its padding.
+        const bool asItIs = told.nWidth <= width && told.nStride == output.layout.nStride &&
+                            told.ePixelFormat == output.layout.ePixelFormat;
 
         TrTaskInfo task;
         task.eTaskID = TASK_OUTPUT_BUFFER;
@@ -343,6 +322,7 @@ private:
         return traces.unwritten;
     }
 
+    const testing::SwitchesRestored m_restored;
     Spoiler m_dice;
     Tally& m_tally;
     const bool m_openCL;
@@ -360,10 +340,9 @@ private:
 };
 
 TEST(CarelessHost, HarmsNothing) {
-    constexpr int32_t kSessions = testing::kSanitized ? 100 : 400;
+    constexpr int32_t kEnoughForAll = 400, kSessions = testing::kSanitized ? 100 : kEnoughForAll;
     const int32_t seconds = FromEnvironment("PIXORA_CARELESS_SECONDS", -1);
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-    const testing::SwitchesRestored restored;
     const testing::OclSession devices;
     Tally tally;
     uint32_t seed = FromEnvironment("PIXORA_CARELESS_SEED", 1);
@@ -377,6 +356,9 @@ TEST(CarelessHost, HarmsNothing) {
               << tally.pictures << " of them with a picture\n";
     if (tally.sessions >= kSessions) {
         EXPECT_GT(tally.pictures, tally.renders / 4) << "too little gets past the first checks";
+    }
+    if (tally.sessions >= kEnoughForAll) {
+        EXPECT_EQ(CarelessEngine::Unreached(), std::set<std::string>()) << "these want an errand";
     }
 }
 

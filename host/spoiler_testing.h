@@ -22,9 +22,9 @@ concept OneOf = (std::same_as<T, Types> || ...);
 template <class T>
 concept PlainRecord =
     OneOf<T, BrushMaskInfo, BrushPointInfo, CameraCorrectTableEntry, CircleFocusInfo, CropRegion, EllipseInfo,
-          FaceAmount, FaceFeaturePoints, FeaturePoint, GradientInfo, HistogramDist, LensCorrectRecord,
-          LinearFocusInfo, LiquifyPointSetting, MaskRun, MeshPoint, OvUdExpsrSetting, PixelInfo, ROI,
-          SelectionStroke, WarpPoint>;
+          FaceAmount, FaceFeaturePoints, FeaturePoint, GradientInfo, HistogramDist, LensCorrectMaskSetting,
+          LensCorrectRecord, LinearFocusInfo, LiquifyPointSetting, MaskRun, MeshPoint, OvUdExpsrSetting,
+          PixelInfo, ROI, RotateCropMaskSetting, SelectionStroke, WarpPoint>;
 
 class Spoiler {
 public:
@@ -91,6 +91,19 @@ public:
         Spoil(*Any({&info.nMaskID, &info.nFeather, &info.nExpand}));
         info.bInvert = OneIn(2);
     }
+    void Spoil(EffectInfo& info) {
+        if (OneIn(2)) return SpoilArray(info.brushPoints.pPoints, info.brushPoints.nCount);
+        if (OneIn(2)) return SpoilArray(info.pRuns, info.nRunCount);
+        if (OneIn(2)) return Spoil(info.brushPoint);
+        Spoil(*Any({&info.effectID, &info.nSelectionID, &info.nFeather}));
+    }
+    void Spoil(ChannelSetting& curve) {
+        const ChannelSetting sound = curve;
+        SpoilBytes(&curve, sizeof(curve));
+        KeepTable(curve, sound);
+    }
+    void Spoil(ToneCurveSetting& curves) { Spoil(curves.channels[Below(3)]); }
+    void Spoil(ToneMappingInfo& info) { SpoilPointer(info.pnMappingTable); }
     void Spoil(FaceEffectSetting& faces) { SpoilArray(faces.pArray, faces.nArraySize); }
     void Spoil(MeshTableInfo& table) {
         if (OneIn(3)) return Spoil(table.nWarpMeshID);
