@@ -237,8 +237,19 @@ TEST_F(Together, OnOneEngine) {
     RunInThreads(1);
 }
 
-// They share the companions, the kept pages, the OpenCL devices and some properties.
+// One more engine keeps changing the properties that hold for all, so that it happens within every render.
+void Meddle(std::stop_token stop) {
+    const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
+    for (uint32_t i = 0; !stop.stop_requested(); ++i) {
+        SetProperty(*engine, PROPERTY_THREADED_KERNELS, i % 2);
+        SetProperty(*engine, PROPERTY_OPENCL_LEVEL, i / 256 % 2 * 3);  // seldom, since it empties the caches
+        std::this_thread::sleep_for(std::chrono::microseconds(200));
+    }
+}
+
+// They share the companions, the kept pages and the OpenCL devices.
 TEST_F(Together, OnTwoEnginesInTwoThreads) {
+    const std::jthread meddler(Meddle);
     RunInThreads(2);
 }
 

@@ -52,7 +52,7 @@ namespace {
 template <class Kind>
 HRESULT PrepareSums(const BoxMeanRun& run, SubSumCache& sums, int32_t parts) {
     if (!run.continued) sums = SubSumCache(parts);
-    if (sums.size() != static_cast<size_t>(parts)) return E_FAIL;
+    if (sums.empty()) return E_FAIL;
     const auto split = Kind::kSplit == Split::Rows ? SplitRows : SplitColumns4;
     for (int32_t i = 0; i < parts; ++i) {
         const MVRECT area = split({0, 0, run.width, run.height}, i, parts);
@@ -98,7 +98,8 @@ HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHei
         .sums = sums,
         .zeros = zeros,
     };
-    const int32_t parts = RegionWorkerCount();
+    // The number of workers may change between two bands.
+    const int32_t parts = run.continued ? static_cast<int32_t>(sums.size()) : RegionWorkerCount();
     HRESULT hr = PrepareSums<Kind>(run, sums, parts);
     if (SUCCEEDED(hr)) {
         using Kernel = RegionKernel<Kind::kSplit, INSTRUCTION_SETS(BoxMean<Kind>)>;

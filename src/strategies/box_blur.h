@@ -39,7 +39,7 @@ public:
 
     // Blurs the colours of a picture and leaves the output's alpha.
     // With a cache, the picture comes in bands: pInput is the first row of a band inside the whole picture,
-    // nHeight the band's height (more than twice the radius). Width, strides, radius and number of workers
+    // nHeight the band's height (more than twice the radius). Width, strides and radius
     // stay the same for all bands. E_FAIL when the cache does not hold the sums of the band above.
     HRESULT BlurARGB(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
                      int32_t nInStride, int32_t nOutStride, int32_t nRadius, SubSumCache* pCache = nullptr,

@@ -185,11 +185,11 @@ TEST(BoxBlur, BandsEqualOneCall) {
     for (const InstructionSet set : testing::AvailableInstructionSets()) {
         testing::UseInstructionSet(set);
         for (const bool threaded : {false, true}) {
-            s_bEnableSBMT = threaded;
             auto result = GuardedPlane<uint16_t>(101, in.height).FillWithNoise(8);
             SubSumCache cache;
             for (int32_t run = 0; run < 2; ++run) {  // the second one finds the cache of the first
                 for (int32_t band = 0; band < kBands; ++band) {
+                    s_bEnableSBMT = threaded != (band == 5);  // any engine of the process may switch it
                     const bool last = band == kBands - 1;
                     const CacheMode mode = band == 0 ? CacheMode::FirstBand
                                            : last    ? CacheMode::LastBand
