@@ -92,8 +92,8 @@ struct FaceSetting {
 
 // Settings are equal if all faces of the other one are here and at the same place. Their amounts do not
 // count.
-template <class Self, class Face, auto kRecord, int32_t kKind, TaskID kTask>
-struct FaceEffect : Setting<Self, CBaseEffectSetting, kRecord, kKind, kTask>, FaceSetting {
+template <class Self, class Face, auto kRecord, TaskID kTask>
+struct FaceEffect : Setting<Self, CBaseEffectSetting, kRecord, kTask>, FaceSetting {
     std::map<int32_t, Face> mapEffectSetting;  // by face identifier
 
     void ReadRecord(const FaceEffectSetting& record) {
@@ -160,20 +160,20 @@ struct FaceEffect : Setting<Self, CBaseEffectSetting, kRecord, kKind, kTask>, Fa
 };
 
 struct CEyeEnlargeSetting final : FaceEffect<CEyeEnlargeSetting, CSingleFaceEyeEnlargeSetting,
-                                             &TrTaskInfo::eyeEnlargeSetting, 18, TASK_EYE_ENLARGE> {
+                                             &TrTaskInfo::eyeEnlargeSetting, TASK_EYE_ENLARGE> {
     static constexpr char kClassName[] = "CEyeEnlargeSetting";
     static constexpr char kRecordName[] = "eyeEnlargeSetting";
 };
 
 struct CFaceThinningSetting final : FaceEffect<CFaceThinningSetting, CSingleFaceThinningSetting,
-                                               &TrTaskInfo::faceThinningSetting, 19, TASK_FACE_THINNING> {
+                                               &TrTaskInfo::faceThinningSetting, TASK_FACE_THINNING> {
     static constexpr char kClassName[] = "CFaceThinningSetting";
     static constexpr char kRecordName[] = "faceThinningSetting";
 };
 
 // Lightens the skin below the eyes. Two of these settings are never equal.
 struct CEyeBagRemovalSetting final : FaceEffect<CEyeBagRemovalSetting, CSingleFaceEyeBagRemovalSetting,
-                                                &TrTaskInfo::eyeBagRemovalSetting, 20, TASK_EYE_BAG_REMOVAL> {
+                                                &TrTaskInfo::eyeBagRemovalSetting, TASK_EYE_BAG_REMOVAL> {
     static constexpr char kClassName[] = "CEyeBagRemovalSetting";
     static constexpr char kRecordName[] = "eyeBagRemovalSetting";
 
@@ -183,7 +183,7 @@ struct CEyeBagRemovalSetting final : FaceEffect<CEyeBagRemovalSetting, CSingleFa
 // Measures the colour of the skin for it.
 struct CInternalEyeBagRemovalInfoSetting final
     : FaceEffect<CInternalEyeBagRemovalInfoSetting, CSingleFaceEyeBagRemovalSetting,
-                 &TrTaskInfo::eyeBagRemovalSetting, 21, TASK_EYE_BAG_REMOVAL_INFO> {
+                 &TrTaskInfo::eyeBagRemovalSetting, TASK_EYE_BAG_REMOVAL_INFO> {
     static constexpr char kClassName[] = "CInternalEyeBagRemovalInfoSetting";
     static constexpr char kRecordName[] = "eyeBagRemovalSetting";
 

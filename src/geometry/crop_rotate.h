@@ -9,7 +9,7 @@ namespace pixora {
 
 // Cuts a turned rectangle out of the rendered picture.
 struct CCropRotateSetting final
-    : Setting<CCropRotateSetting, CBaseCropSetting, &TrTaskInfo::cropRotateSetting, 64, TASK_CROP_ROTATE> {
+    : Setting<CCropRotateSetting, CBaseCropSetting, &TrTaskInfo::cropRotateSetting, TASK_CROP_ROTATE> {
     static auto Parameters(auto& r) { return Region(r); }
 };
 

@@ -10,7 +10,7 @@ namespace pixora {
 
 // Darkens or lightens the picture toward its edges. The same setting serves the vignette that follows a
 // crop.
-struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &TrTaskInfo::vignetteSetting, 7,
+struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &TrTaskInfo::vignetteSetting,
                                         TASK_VIGNETTE, TASK_VIGNETTE_MASK, TASK_POST_VIGNETTE> {
     int32_t nAmount = 0;     // -100..100, negative darkens
     int32_t nMidpoint = 0;   // 0..100, larger values keep the effect nearer to the edges

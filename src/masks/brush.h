@@ -8,7 +8,7 @@ namespace pixora {
 // Draws the masks that have colour-aware dabs, early in a render: they look at the picture before white
 // balance and tone, so no slider moves them. Only a render's own copy of the list holds it.
 struct CCreateBrushSetting final
-    : Setting<CCreateBrushSetting, CBaseMaskSettingArray, nullptr, 0, TASK_CREATE_BRUSH> {};
+    : Setting<CCreateBrushSetting, CBaseMaskSettingArray, nullptr, TASK_CREATE_BRUSH> {};
 
 TaskRows BrushTasks();
 

@@ -11,7 +11,7 @@ namespace pixora {
 
 // Lays a colour over the picture where a mask is.
 struct CShowMaskSetting final
-    : Setting<CShowMaskSetting, CBaseMaskSettingArray, &TrTaskInfo::showMaskSetting, 44, TASK_SHOW_MASK> {
+    : Setting<CShowMaskSetting, CBaseMaskSettingArray, &TrTaskInfo::showMaskSetting, TASK_SHOW_MASK> {
     MaskColor color;
 
     static auto Parameters(auto& r) {

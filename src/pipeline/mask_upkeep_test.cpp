@@ -30,7 +30,7 @@ Points Dab(int32_t x, int32_t y, bool bColorAware = false, MaskRef brush = kBrus
 }
 
 // A mask task without parameters, which leaves the picture as it is.
-struct NamingSetting final : Setting<NamingSetting, CBaseMaskSettingArray, nullptr, 0, TASK_NONE> {
+struct NamingSetting final : Setting<NamingSetting, CBaseMaskSettingArray, nullptr, TASK_NONE> {
     NamingSetting(TaskID task, MaskRef mask) {
         eTaskID = task;
         bInfoTask = task == kInfo;

@@ -10,7 +10,7 @@ namespace pixora {
 
 // All objects of a picture that are cloned or removed, and its wrinkles. Each is selected by a mask.
 struct CObjectGenerateSetting final
-    : MaskedSetting<CObjectGenerateSetting, nullptr, 61, TASK_GENERATE_OBJECT, TrObjectInfo> {
+    : MaskedSetting<CObjectGenerateSetting, nullptr, TASK_GENERATE_OBJECT, TrObjectInfo> {
     static auto Parameters(auto& r) {
         return std::tie(r.nMaskTaskID, r.nMaskID, r.nSelectX, r.nSelectY, r.nSelectWidth, r.nSelectHeight,
                         r.nShiftX, r.nShiftY, r.nShiftWidth, r.nShiftHeight, r.bFillSelection, r.fScale,

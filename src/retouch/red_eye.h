@@ -8,13 +8,13 @@ namespace pixora {
 
 // Where to look for a red pupil.
 struct CRedEyeDetectionSetting final : Setting<CRedEyeDetectionSetting, CBaseCropSetting,
-                                               &TrTaskInfo::redEyeDetectionSetting, 65, TASK_DETECT_RED_EYE> {
+                                               &TrTaskInfo::redEyeDetectionSetting, TASK_DETECT_RED_EYE> {
     static auto Parameters(auto& r) { return Region(r); }
 };
 
 // Darkens a red pupil: an ellipse with a soft rim.
 struct CRedEyeRecoverySetting final : Setting<CRedEyeRecoverySetting, CSimpleEffectSetting,
-                                              &TrTaskInfo::redEyeRecoverySetting, 48, TASK_RED_EYE_RECOVERY> {
+                                              &TrTaskInfo::redEyeRecoverySetting, TASK_RED_EYE_RECOVERY> {
     int32_t nCx = 0;
     int32_t nCy = 0;
     int32_t nMajor = 0;  // half axes of the core, horizontal and vertical before the rotation

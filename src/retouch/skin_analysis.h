@@ -11,7 +11,7 @@ namespace pixora {
 
 // All that the skin depends on; the sliders that change its colour are no part of it.
 struct CSkinToneInfoSetting final : Setting<CSkinToneInfoSetting, CBaseMaskSettingArray,
-                                            &TrTaskInfo::skinToneSetting, 35, TASK_SKIN_TONE_INFO> {
+                                            &TrTaskInfo::skinToneSetting, TASK_SKIN_TONE_INFO> {
     static constexpr bool kVersionCounts = true;
 
     uint16_t OriColor[3] = {};

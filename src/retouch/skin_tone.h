@@ -11,7 +11,7 @@ namespace pixora {
 
 // Moves the colour of the skin that the analysis has found towards another one.
 struct CSkinToneSetting final
-    : Setting<CSkinToneSetting, CBaseEffectSetting, &TrTaskInfo::skinToneSetting, 34, TASK_SKIN_TONE> {
+    : Setting<CSkinToneSetting, CBaseEffectSetting, &TrTaskInfo::skinToneSetting, TASK_SKIN_TONE> {
     uint16_t OriColor[3] = {};  // colour of the skin: red, green, blue of the working space
     uint16_t DstColor[3] = {};  // wanted colour
     float fRange = 0.0f;        // of the analysis; 0 switches the task off

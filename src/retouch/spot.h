@@ -10,7 +10,7 @@ namespace pixora {
 
 // Covers a round spot with another place of the picture.
 struct CSpotRemoveSetting final : Setting<CSpotRemoveSetting, CSimpleEffectSetting, &TrTaskInfo::spotSetting,
-                                          47, TASK_DETECT_SPOT, TASK_SPOT_REMOVE> {
+                                          TASK_DETECT_SPOT, TASK_SPOT_REMOVE> {
     int32_t nSrcX = 0;  // centre of the place to copy from
     int32_t nSrcY = 0;
     int32_t nDstX = 0;  // centre of the spot
@@ -35,7 +35,7 @@ struct CSpotRemoveSetting final : Setting<CSpotRemoveSetting, CSimpleEffectSetti
 
 // All spots of a picture. Each one is rendered on what the earlier ones left.
 struct CSpotGenerateSetting final
-    : Setting<CSpotGenerateSetting, CSimpleEffectSetting, nullptr, 60, TASK_GENERATE_SPOT> {
+    : Setting<CSpotGenerateSetting, CSimpleEffectSetting, nullptr, TASK_GENERATE_SPOT> {
     std::vector<CSpotRemoveSetting> vecSpotSetting;
 
     static auto Parameters(auto& r) { return std::tie(r.vecSpotSetting); }

@@ -39,7 +39,6 @@ enum ProcessMode : int32_t {
 struct SettingHeader {
     TaskID eTaskID = TASK_NONE;
     SettingCategory eCategory = CATEGORY_NONE;
-    int32_t eSettingKind = 0;  // one for each class; its effect data carries the same
     int32_t eEffectVersion = EFFECT_VERSION_3;
     bool bInfoTask = false;  // measures the whole picture, so its render runs in one block
     ProcessMode eProcessMode = PROCESS_NORMAL;

@@ -7,7 +7,7 @@ namespace pixora {
 
 // The memory that a render writes its picture into: the host's, one block of it, or a cache's.
 struct COutputBufferSetting final : Setting<COutputBufferSetting, CSimpleEffectSetting,
-                                            &TrTaskInfo::outputBufferSetting, 58, TASK_OUTPUT_BUFFER> {
+                                            &TrTaskInfo::outputBufferSetting, TASK_OUTPUT_BUFFER> {
     uint8_t* pBuffer = nullptr;
     uint8_t** ppBuffer = nullptr;  // one pointer for each row
     int32_t bChunk = 0;            // 0: pBuffer counts, otherwise ppBuffer
@@ -32,7 +32,7 @@ enum ImageCacheType : uint32_t {
 
 // Placed between two tasks of a block, it keeps the picture as it is there.
 struct CCacheBufferSetting final
-    : Setting<CCacheBufferSetting, CSimpleEffectSetting, nullptr, 59, TASK_CACHE_BUFFER> {
+    : Setting<CCacheBufferSetting, CSimpleEffectSetting, nullptr, TASK_CACHE_BUFFER> {
     ImageCacheType eCacheType = NO_CACHE;
 
     explicit CCacheBufferSetting(ImageCacheType type = NO_CACHE) : eCacheType(type) {}

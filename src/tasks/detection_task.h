@@ -7,7 +7,7 @@ namespace pixora {
 
 // One call's question. It stands only in the list of that call, which owns the answer.
 template <class Answer>
-struct CDetectionSetting final : Setting<CDetectionSetting<Answer>, CBaseTaskInfo, nullptr, 0, TASK_NONE> {
+struct CDetectionSetting final : Setting<CDetectionSetting<Answer>, CBaseTaskInfo, nullptr, TASK_NONE> {
     Answer* pAnswer;
 
     CDetectionSetting(TaskID task, int32_t nVersion, Answer& answer) : pAnswer(&answer) {

@@ -5,8 +5,8 @@
 namespace pixora {
 
 // An analysis of the whole picture that has no parameters.
-template <class Self, int32_t kKind, TaskID kTask>
-struct PictureInfoSetting : Setting<Self, CBaseEffectSetting, nullptr, kKind, kTask> {
+template <class Self, TaskID kTask>
+struct PictureInfoSetting : Setting<Self, CBaseEffectSetting, nullptr, kTask> {
     PictureInfoSetting() { this->bInfoTask = true; }
 };
 

@@ -1,7 +1,7 @@
 // Settings with one set of values for each mask. Most of them are one line:
 //
 //   struct CMaskClaritySettingArray final
-//       : MaskedSetting<CMaskClaritySettingArray, &TrTaskInfo::clarityMaskSetting, 26, TASK_CLARITY_MASK> {
+//       : MaskedSetting<CMaskClaritySettingArray, &TrTaskInfo::clarityMaskSetting, TASK_CLARITY_MASK> {
 //       static auto Parameters(auto& r) { return std::tie(r.nClarity); }
 //   };
 #pragma once
@@ -36,8 +36,8 @@ using HostEntry = typename EntryType<typename RecordType<kRecord>::type>::type;
 // Entry is what the setting keeps of each mask. The host's own entries are kept and returned whole, of others
 // only the fields in Parameters(), which lists the fields of an entry here. Without a Parameters() of its own
 // the class uses that of Entry. A class whose record has no `entries` replaces ReadRecord and WriteRecord.
-template <class Self, auto kRecord, int32_t kKind, TaskID kTask, class Entry = detail::HostEntry<kRecord>>
-struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kKind, kTask> {
+template <class Self, auto kRecord, TaskID kTask, class Entry = detail::HostEntry<kRecord>>
+struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kTask> {
     using typename MaskedSetting::Setting::Record;
     using HostEntry = detail::HostEntry<kRecord>;
 

@@ -12,7 +12,7 @@ namespace {
 
 using ::testing::ElementsAre;
 
-struct NamingSetting final : Setting<NamingSetting, CBaseMaskSettingArray, nullptr, 0, TASK_SHOW_MASK> {
+struct NamingSetting final : Setting<NamingSetting, CBaseMaskSettingArray, nullptr, TASK_SHOW_MASK> {
     NamingSetting(std::initializer_list<MaskRef> masks) {
         for (const MaskRef& mask : masks) AddMask(mask);
     }

@@ -5,7 +5,7 @@
 namespace pixora {
 
 // A task without parameters. It keeps one place in a task list however often it is pushed.
-struct CNoSettingTask final : Setting<CNoSettingTask, CBaseTaskInfo, nullptr, 0, TASK_NONE> {
+struct CNoSettingTask final : Setting<CNoSettingTask, CBaseTaskInfo, nullptr, TASK_NONE> {
     explicit CNoSettingTask(TaskID task, int32_t nVersion = EFFECT_VERSION_3) {
         eTaskID = task;
         eEffectVersion = nVersion;

@@ -1,7 +1,7 @@
-// What the settings classes have in common. A class names its record in TrTaskInfo, its codes and its fields:
+// What the settings classes have in common. A class names its record in TrTaskInfo, its task and its fields:
 //
 //   struct CClaritySetting final
-//       : Setting<CClaritySetting, CSimpleEffectSetting, &TrTaskInfo::claritySetting, 52, TASK_CLARITY> {
+//       : Setting<CClaritySetting, CSimpleEffectSetting, &TrTaskInfo::claritySetting, TASK_CLARITY> {
 //       int32_t nClarity = 0;  // -100..100
 //
 //       static auto Parameters(auto& r) { return std::tie(r.nClarity); }
@@ -113,21 +113,17 @@ struct RecordType<nullptr> {
 // kRecord is nullptr for tasks that the host neither describes nor sees. kTask is the identifier of the task;
 // kOtherTasks are further ones that the class serves, and the context decides. A base of
 // CBaseMaskSettingArray together with a record that has a `mask` makes a setting with one mask.
-template <class Self, class Base, auto kRecord, int32_t kKind, TaskID kTask, TaskID... kOtherTasks>
+template <class Self, class Base, auto kRecord, TaskID kTask, TaskID... kOtherTasks>
 struct Setting : Base {
     using Record = typename detail::RecordType<kRecord>::type;
     static constexpr auto kHostRecord = kRecord;
-    static constexpr int32_t kSettingKind = kKind;
     static constexpr TaskID kTaskID = kTask;
 
     // A class sets these to true where it
     static constexpr bool kHasVideoMode = false;   // renders films in another way
     static constexpr bool kVersionCounts = false;  // compares the effect version as a parameter
 
-    Setting() {
-        this->eTaskID = kTask;
-        this->eSettingKind = kKind;
-    }
+    Setting() { this->eTaskID = kTask; }
 
     static auto Parameters(auto&) { return std::tuple<>(); }
 

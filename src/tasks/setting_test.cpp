@@ -15,7 +15,7 @@ namespace {
 using testing::ElementsAre;
 using testing::Pair;
 
-struct ToneMasks final : MaskedSetting<ToneMasks, &TrTaskInfo::toneMaskSetting, 24, TASK_TONE_MASK> {
+struct ToneMasks final : MaskedSetting<ToneMasks, &TrTaskInfo::toneMaskSetting, TASK_TONE_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.dExposure, r.nBrightness); }
 };
 

@@ -12,13 +12,13 @@ namespace {
 using testing::ElementsAre;
 using testing::ElementsAreArray;
 
-struct Noise final : Setting<Noise, CSimpleEffectSetting, nullptr, 50, TASK_NOISE_INFO> {
+struct Noise final : Setting<Noise, CSimpleEffectSetting, nullptr, TASK_NOISE_INFO> {
     explicit Noise(int32_t amount) : nAmount(amount) {}
     int32_t nAmount;
 };
 
 // Collects what is pushed, as spots do.
-struct Spots final : Setting<Spots, CSimpleEffectSetting, nullptr, 60, TASK_GENERATE_SPOT> {
+struct Spots final : Setting<Spots, CSimpleEffectSetting, nullptr, TASK_GENERATE_SPOT> {
     explicit Spots(int32_t spot) : spots{spot} {}
     std::vector<int32_t> spots;
 

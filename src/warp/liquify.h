@@ -11,7 +11,7 @@ namespace pixora {
 
 // Brush strokes that push the picture about.
 struct CLiquifySetting final
-    : Setting<CLiquifySetting, CBaseWarpSetting, &TrTaskInfo::liquifySetting, 54, TASK_LIQUIFY> {
+    : Setting<CLiquifySetting, CBaseWarpSetting, &TrTaskInfo::liquifySetting, TASK_LIQUIFY> {
     int32_t nLiquifyParam = 0;  // kept for the host
     int32_t nBrushMaskID = -1;  // strokes that hold those of nWarpMaskID back; negative: none
 

@@ -9,7 +9,7 @@
 namespace pixora {
 
 // A grid of points that pull the picture with them.
-struct CMeshWarpSetting final : Setting<CMeshWarpSetting, CBaseWarpSetting, nullptr, 55, TASK_MESH_WARP> {
+struct CMeshWarpSetting final : Setting<CMeshWarpSetting, CBaseWarpSetting, nullptr, TASK_MESH_WARP> {
     static auto Parameters(auto& r) { return std::tie(r.nWarpMaskID); }
 
     bool IsNoEffect() const override { return nWarpMaskID < 0; }

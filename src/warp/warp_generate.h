@@ -11,7 +11,7 @@ namespace pixora {
 
 // All warps of a picture. They become one field of displacements, which the blocks then follow.
 struct CWarpGenerateSetting final
-    : Setting<CWarpGenerateSetting, CBaseEffectSetting, nullptr, 63, TASK_GENERATE_WARP> {
+    : Setting<CWarpGenerateSetting, CBaseEffectSetting, nullptr, TASK_GENERATE_WARP> {
     std::vector<CMeshWarpSetting> vecMeshSetting;
     std::vector<CLiquifySetting> vecLiquifySetting;
 

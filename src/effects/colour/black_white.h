@@ -9,8 +9,7 @@
 namespace pixora {
 
 // Turns the picture grey, with a brightness for each hue band.
-struct CBWSetting final
-    : Setting<CBWSetting, CBaseEffectSetting, &TrTaskInfo::bwSetting, 6, TASK_BLACK_WHITE> {
+struct CBWSetting final : Setting<CBWSetting, CBaseEffectSetting, &TrTaskInfo::bwSetting, TASK_BLACK_WHITE> {
     int32_t nLevels[8] = {};  // percent, bands as in CHSVSetting; 0 leaves the grey as it is
 
     static auto Parameters(auto& r) { return std::tie(r.nLevels); }
@@ -18,7 +17,7 @@ struct CBWSetting final
 
 // The same inside one mask.
 struct CMaskBWSetting final
-    : Setting<CMaskBWSetting, CBaseMaskSettingArray, &TrTaskInfo::bwMaskSetting, 22, TASK_BLACK_WHITE_MASK> {
+    : Setting<CMaskBWSetting, CBaseMaskSettingArray, &TrTaskInfo::bwMaskSetting, TASK_BLACK_WHITE_MASK> {
     CBWSetting values;
 
     static auto Parameters(auto& r) { return std::tie(r.values.nLevels); }

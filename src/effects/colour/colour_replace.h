@@ -11,7 +11,7 @@ namespace pixora {
 
 // Turns colours near one into another.
 struct CColorReplaceSetting final : Setting<CColorReplaceSetting, CSimpleEffectSetting,
-                                            &TrTaskInfo::colorReplaceSetting, 56, TASK_COLOR_REPLACE> {
+                                            &TrTaskInfo::colorReplaceSetting, TASK_COLOR_REPLACE> {
     uint16_t nSrcR = 0;
     uint16_t nSrcG = 0;
     uint16_t nSrcB = 0;
@@ -30,8 +30,8 @@ struct CColorReplaceSetting final : Setting<CColorReplaceSetting, CSimpleEffectS
 
 // The same for each mask. Where masks overlap, the last one that matches counts.
 struct CMaskColorRepSettingArray final
-    : MaskedSetting<CMaskColorRepSettingArray, &TrTaskInfo::colorReplaceMaskSetting, 43,
-                    TASK_COLOR_REPLACE_MASK, CColorReplaceSetting> {
+    : MaskedSetting<CMaskColorRepSettingArray, &TrTaskInfo::colorReplaceMaskSetting, TASK_COLOR_REPLACE_MASK,
+                    CColorReplaceSetting> {
     static constexpr bool kOwnsEntries = true;
 };
 

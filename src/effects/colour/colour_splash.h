@@ -18,8 +18,8 @@ struct SplashValues {
     float fHueShift = 0.0f;  // turns the kept colours, -1..1 half turns
 };
 
-template <class Self, class Base, auto kRecord, int32_t kKind, TaskID kTask>
-struct DropperSetting : Setting<Self, Base, kRecord, kKind, kTask>, SplashValues {
+template <class Self, class Base, auto kRecord, TaskID kTask>
+struct DropperSetting : Setting<Self, Base, kRecord, kTask>, SplashValues {
     static auto Dropper(auto& r) {
         return std::tie(r.fTolerance, r.nDropperColor, r.eDropperColorSpace, r.bEnable);
     }
@@ -32,16 +32,16 @@ struct DropperSetting : Setting<Self, Base, kRecord, kKind, kTask>, SplashValues
 };
 
 struct CColorsplashSetting final : DropperSetting<CColorsplashSetting, CBaseEffectSetting,
-                                                  &TrTaskInfo::colorSplashSetting, 36, TASK_COLOR_SPLASH> {};
+                                                  &TrTaskInfo::colorSplashSetting, TASK_COLOR_SPLASH> {};
 
 // The same inside one mask.
 struct CMaskColorsplashSetting final
-    : DropperSetting<CMaskColorsplashSetting, CBaseMaskSettingArray, &TrTaskInfo::colorSplashMaskSetting, 38,
+    : DropperSetting<CMaskColorsplashSetting, CBaseMaskSettingArray, &TrTaskInfo::colorSplashMaskSetting,
                      TASK_COLOR_SPLASH_MASK> {};
 
 // Finds the picked colour in the whole picture before the blocks render.
-template <class Self, auto kRecord, int32_t kKind, TaskID kTask>
-struct DropperInfoSetting : DropperSetting<Self, CBaseMaskSettingArray, kRecord, kKind, kTask> {
+template <class Self, auto kRecord, TaskID kTask>
+struct DropperInfoSetting : DropperSetting<Self, CBaseMaskSettingArray, kRecord, kTask> {
     static constexpr bool kVersionCounts = true;
 
     DropperInfoSetting() { this->bInfoTask = true; }
@@ -55,11 +55,10 @@ struct DropperInfoSetting : DropperSetting<Self, CBaseMaskSettingArray, kRecord,
 };
 
 struct CColorsplashInfoSetting final
-    : DropperInfoSetting<CColorsplashInfoSetting, &TrTaskInfo::colorSplashSetting, 37,
-                         TASK_COLOR_SPLASH_INFO> {};
+    : DropperInfoSetting<CColorsplashInfoSetting, &TrTaskInfo::colorSplashSetting, TASK_COLOR_SPLASH_INFO> {};
 
 struct CMaskColorsplashInfoSetting final
-    : DropperInfoSetting<CMaskColorsplashInfoSetting, &TrTaskInfo::colorSplashMaskSetting, 39,
+    : DropperInfoSetting<CMaskColorsplashInfoSetting, &TrTaskInfo::colorSplashMaskSetting,
                          TASK_COLOR_SPLASH_MASK_INFO> {};
 
 class CColorsplashControl final : public CBaseEffect {

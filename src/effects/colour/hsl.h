@@ -10,7 +10,7 @@ namespace pixora {
 // Hue, saturation and luminance of eight hue bands: red, orange, yellow, green, aqua, blue, purple, magenta.
 // All values -100..100.
 struct CHSVSetting final
-    : Setting<CHSVSetting, CBaseEffectSetting, &TrTaskInfo::hslColorSetting, 2, TASK_HSL_COLOR> {
+    : Setting<CHSVSetting, CBaseEffectSetting, &TrTaskInfo::hslColorSetting, TASK_HSL_COLOR> {
     int32_t nHue[8] = {};
     int32_t nSaturation[8] = {};
     int32_t nLuminance[8] = {};

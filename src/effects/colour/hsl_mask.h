@@ -13,7 +13,7 @@ namespace pixora {
 
 // HSL with sliders of its own for each mask.
 struct CHSVMaskSetting final
-    : MaskedSetting<CHSVMaskSetting, &TrTaskInfo::hslColorMaskSetting, 40, TASK_HSL_COLOR_MASK, CHSVSetting> {
+    : MaskedSetting<CHSVMaskSetting, &TrTaskInfo::hslColorMaskSetting, TASK_HSL_COLOR_MASK, CHSVSetting> {
     static constexpr bool kOwnsEntries = true;
 
     // The effect data is made from the hues alone.

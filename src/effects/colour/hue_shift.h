@@ -8,7 +8,7 @@ namespace pixora {
 
 // Turns all hues.
 struct CHueShiftSetting final
-    : Setting<CHueShiftSetting, CBaseEffectSetting, &TrTaskInfo::hueShiftSetting, 57, TASK_HUE_SHIFT> {
+    : Setting<CHueShiftSetting, CBaseEffectSetting, &TrTaskInfo::hueShiftSetting, TASK_HUE_SHIFT> {
     float fHueShift = 0.0f;  // -1..1 half turns
 
     static auto Parameters(auto& r) { return std::tie(r.fHueShift); }

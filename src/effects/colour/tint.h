@@ -13,7 +13,7 @@ namespace pixora {
 
 // Grey with a tint, inside one mask.
 struct CTintSetting final
-    : Setting<CTintSetting, CBaseMaskSettingArray, &TrTaskInfo::tintSetting, 10, TASK_BW_TINT> {
+    : Setting<CTintSetting, CBaseMaskSettingArray, &TrTaskInfo::tintSetting, TASK_BW_TINT> {
     uint16_t RGB[3] = {};  // sRGB, 0..255
     double dAmount = 0.0;  // 0..100 percent
 
@@ -22,7 +22,7 @@ struct CTintSetting final
 
 // Grey with a tint of its own for each mask.
 struct CBWTintMaskSettingArray final
-    : MaskedSetting<CBWTintMaskSettingArray, &TrTaskInfo::bwTintMaskSetting, 46, TASK_BW_TINT_MASKS> {
+    : MaskedSetting<CBWTintMaskSettingArray, &TrTaskInfo::bwTintMaskSetting, TASK_BW_TINT_MASKS> {
     static auto Parameters(auto& r) { return std::tie(r.RGB, r.dAmount); }
 };
 

@@ -13,7 +13,7 @@ namespace pixora {
 
 // The light that the picture was taken in and the one it should look like.
 struct CWhiteBalanceSetting final : Setting<CWhiteBalanceSetting, CBaseEffectSetting,
-                                            &TrTaskInfo::whiteBalanceSetting, 1, TASK_WHITE_BALANCE> {
+                                            &TrTaskInfo::whiteBalanceSetting, TASK_WHITE_BALANCE> {
     static constexpr bool kVersionCounts = true;
     static constexpr bool kHasVideoMode = true;
 

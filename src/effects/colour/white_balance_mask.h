@@ -9,8 +9,7 @@ namespace pixora {
 
 // A white balance for each mask.
 template <class Self>
-struct MaskWBSetting
-    : MaskedSetting<Self, &TrTaskInfo::whiteBalanceMaskSetting, 23, TASK_WHITE_BALANCE_MASK> {
+struct MaskWBSetting : MaskedSetting<Self, &TrTaskInfo::whiteBalanceMaskSetting, TASK_WHITE_BALANCE_MASK> {
     static constexpr bool kVersionCounts = true;
 
     static auto Parameters(auto& r) {

@@ -11,7 +11,7 @@ namespace pixora {
 
 // Film grain inside a mask.
 struct CGrainSetting final
-    : Setting<CGrainSetting, CBaseMaskSettingArray, &TrTaskInfo::grainSetting, 45, TASK_GRAIN> {
+    : Setting<CGrainSetting, CBaseMaskSettingArray, &TrTaskInfo::grainSetting, TASK_GRAIN> {
     double dAmount = 0.0;        // 0..100 percent
     double dGrainParam2 = 25.0;  // this and the next change nothing
     double dGrainParam3 = 50.0;

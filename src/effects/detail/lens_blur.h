@@ -9,7 +9,7 @@ namespace pixora {
 
 // A blur as lenses make it. Its type decides which of the parameters count.
 template <class Self, class Base, TaskID kTask>
-struct LensBlurSetting : Setting<Self, Base, &TrTaskInfo::lensBlurMaskSetting, 31, kTask> {
+struct LensBlurSetting : Setting<Self, Base, &TrTaskInfo::lensBlurMaskSetting, kTask> {
     LensBlurParams params;
 
     static auto Bokeh(auto& r) { return std::tie(r.nStrength, r.mode, r.shape); }

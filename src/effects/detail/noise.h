@@ -16,8 +16,8 @@
 namespace pixora {
 
 // NoiseSetting of task_info.h says what the values mean. The same setting serves the preparation.
-struct CNoiseSetting final : Setting<CNoiseSetting, CSimpleEffectSetting, &TrTaskInfo::noiseSetting, 50,
-                                     TASK_NOISE, TASK_NOISE_INFO> {
+struct CNoiseSetting final
+    : Setting<CNoiseSetting, CSimpleEffectSetting, &TrTaskInfo::noiseSetting, TASK_NOISE, TASK_NOISE_INFO> {
     static constexpr bool kVersionCounts = true;
     static constexpr bool kHasVideoMode = true;
 
@@ -46,8 +46,8 @@ struct CNoiseSetting final : Setting<CNoiseSetting, CSimpleEffectSetting, &TrTas
 };
 
 // The same for each mask.
-struct CMaskNoiseSettingArray final : MaskedSetting<CMaskNoiseSettingArray, &TrTaskInfo::noiseMaskSetting, 41,
-                                                    TASK_NOISE_MASK, CNoiseSetting> {
+struct CMaskNoiseSettingArray final
+    : MaskedSetting<CMaskNoiseSettingArray, &TrTaskInfo::noiseMaskSetting, TASK_NOISE_MASK, CNoiseSetting> {
     static constexpr bool kVersionCounts = true;
     static constexpr bool kHasVideoMode = true;
     static constexpr bool kOwnsEntries = true;

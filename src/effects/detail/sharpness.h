@@ -7,7 +7,7 @@ namespace pixora {
 
 // Sharpens the lightness. The same setting serves the analysis of the whole picture before it.
 struct CSharpenSetting final : Setting<CSharpenSetting, CSimpleEffectSetting, &TrTaskInfo::sharpnessSetting,
-                                       49, TASK_SHARPNESS, TASK_SHARPNESS_INFO> {
+                                       TASK_SHARPNESS, TASK_SHARPNESS_INFO> {
     int32_t nAmount = 0;       // 0..100 percent
     float fRadius = 0.0f;      // 1..15
     float fInfoRadius = 8.0f;  // 1..15, radius of the analysis

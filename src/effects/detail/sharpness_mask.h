@@ -8,7 +8,7 @@ namespace pixora {
 
 // Sharpens or softens the lightness, -100..100 for each mask. All masks share the radius of the first.
 struct CMaskSharpnessSettingArray final
-    : MaskedSetting<CMaskSharpnessSettingArray, &TrTaskInfo::sharpnessMaskSetting, 25, TASK_SHARPNESS_MASK> {
+    : MaskedSetting<CMaskSharpnessSettingArray, &TrTaskInfo::sharpnessMaskSetting, TASK_SHARPNESS_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.fRadius); }
 };
 

@@ -14,7 +14,7 @@ namespace pixora {
 
 // Pulls highlights down and lifts shadows.
 struct CLightDetailSetting final
-    : Setting<CLightDetailSetting, CBaseEffectSetting, &TrTaskInfo::toneSetting, 11, TASK_LIGHT> {
+    : Setting<CLightDetailSetting, CBaseEffectSetting, &TrTaskInfo::toneSetting, TASK_LIGHT> {
     static constexpr bool kVersionCounts = true;
 
     int32_t nRecovery = 0;      // -100..100

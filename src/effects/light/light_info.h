@@ -12,7 +12,7 @@
 
 namespace pixora {
 
-struct CLightInfoSetting final : PictureInfoSetting<CLightInfoSetting, 12, TASK_LIGHT_INFO> {
+struct CLightInfoSetting final : PictureInfoSetting<CLightInfoSetting, TASK_LIGHT_INFO> {
     static constexpr bool kHasVideoMode = true;
 };
 

@@ -29,7 +29,7 @@ inline int32_t CountGridCells(const CameraCorrectSetting& record) {
 // A camera profile: a grid over hue, saturation and value that says how colours move, and the contrast of the
 // camera.
 struct CCameraCorrectTable final : Setting<CCameraCorrectTable, CBaseEffectSetting,
-                                           &TrTaskInfo::cameraCorrectSetting, 16, TASK_CAMERA_CORRECT> {
+                                           &TrTaskInfo::cameraCorrectSetting, TASK_CAMERA_CORRECT> {
     int32_t nHueDivisions = 0;
     int32_t nSatDivisions = 0;
     int32_t nValDivisions = 0;

@@ -21,7 +21,7 @@ struct MaskDodgeBurn {
 
 // Brightens the picture inside one mask and darkens it inside another. Either may be missing.
 struct CMaskDodgeBurnSettingArray final
-    : MaskedSetting<CMaskDodgeBurnSettingArray, &TrTaskInfo::dodgeBurnSetting, 29, TASK_DODGE_BURN,
+    : MaskedSetting<CMaskDodgeBurnSettingArray, &TrTaskInfo::dodgeBurnSetting, TASK_DODGE_BURN,
                     MaskDodgeBurn> {
     void ReadRecord(const DodgeBurnSetting& record) {
         ReadSlot(record.dodge, DODGE);

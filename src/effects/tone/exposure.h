@@ -24,7 +24,7 @@ struct MaskExposure {
 // Exposure in EV of the whole picture and of each mask. The tone, exposure and camera correction tasks all
 // feed it, each with its share.
 struct CExposureSetting final
-    : MaskedSetting<CExposureSetting, &TrTaskInfo::toneMaskSetting, 42, TASK_EXPOSURE_MASK, MaskExposure> {
+    : MaskedSetting<CExposureSetting, &TrTaskInfo::toneMaskSetting, TASK_EXPOSURE_MASK, MaskExposure> {
     double dExposure = 0.0;
     double dCameraCorrectExposure = 0.0;
 
@@ -81,7 +81,7 @@ private:
 
 // Exposure in EV that comes with the camera correction.
 struct CCameraCorrectExpSetting final
-    : Setting<CCameraCorrectExpSetting, CBaseEffectSetting, &TrTaskInfo::cameraCorrectSetting, 17,
+    : Setting<CCameraCorrectExpSetting, CBaseEffectSetting, &TrTaskInfo::cameraCorrectSetting,
               TASK_CAMERA_CORRECT_EXPOSURE> {
     double dExposure = 0.0;
 

@@ -6,7 +6,7 @@
 namespace pixora {
 
 // HDRSetting of task_info.h says what the values mean.
-struct CHDRSetting final : Setting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo::hdrSetting, 13, TASK_HDR> {
+struct CHDRSetting final : Setting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo::hdrSetting, TASK_HDR> {
     static constexpr bool kHasVideoMode = true;
 
     int32_t nHdrParam1 = 0;   // 0..100
@@ -29,7 +29,7 @@ struct CHDRSetting final : Setting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo:
 };
 
 // A snapshot of the whole picture, which the HDR library analyses.
-struct CHDRInfoSetting final : PictureInfoSetting<CHDRInfoSetting, 14, TASK_HDR_INFO> {};
+struct CHDRInfoSetting final : PictureInfoSetting<CHDRInfoSetting, TASK_HDR_INFO> {};
 
 // Compresses the tones of a picture with the HDR object of the companion modules. Each call makes an object
 // of its own: E_POINTER without the module, otherwise the answer is the object's first failure.

@@ -13,7 +13,7 @@ namespace pixora {
 
 // Counts the levels of a turned rectangle. All histogram tasks carry this setting.
 struct CHistogramSetting final : Setting<CHistogramSetting, CBaseCropSetting, &TrTaskInfo::histogramSetting,
-                                         66, TASK_HISTOGRAM, TASK_LEVEL_HISTOGRAM, TASK_LEVEL_RGB_HISTOGRAM,
+                                         TASK_HISTOGRAM, TASK_LEVEL_HISTOGRAM, TASK_LEVEL_RGB_HISTOGRAM,
                                          TASK_TONE_CURVE_HISTOGRAM, TASK_TONE_CURVE_RGB_HISTOGRAM> {
     HistogramDist* pHistogramDist = nullptr;  // the host's
 

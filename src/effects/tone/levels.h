@@ -14,7 +14,7 @@ inline constexpr int32_t kMaxLevelPivots = 5;
 
 // A curve for each channel through pairs of input and output levels.
 struct CToneLevelSetting final
-    : Setting<CToneLevelSetting, CBaseEffectSetting, &TrTaskInfo::levelSetting, 4, TASK_LEVEL> {
+    : Setting<CToneLevelSetting, CBaseEffectSetting, &TrTaskInfo::levelSetting, TASK_LEVEL> {
     int32_t nCount = 0;       // pairs in use, 0..5, the same for all channels
     LevelPivots channels[3];  // red, green, blue; 0..255
 
@@ -33,7 +33,7 @@ struct CToneLevelSetting final
 
 // One such curve for all channels together.
 struct CToneLevelRGBSetting final
-    : Setting<CToneLevelRGBSetting, CBaseEffectSetting, &TrTaskInfo::levelRGBSetting, 5, TASK_LEVEL_RGB> {
+    : Setting<CToneLevelRGBSetting, CBaseEffectSetting, &TrTaskInfo::levelRGBSetting, TASK_LEVEL_RGB> {
     int32_t nCount = 0;  // pairs in use, 0..5
     LevelPivots pivots;
 

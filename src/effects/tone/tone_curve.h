@@ -14,7 +14,7 @@ namespace pixora {
 
 // One curve for all channels: four regions and a free curve through points, or a finished table.
 struct CToneCurveRGBSetting final : Setting<CToneCurveRGBSetting, CBaseEffectSetting,
-                                            &TrTaskInfo::toneCurveRGBSetting, 9, TASK_TONE_CURVE_RGB> {
+                                            &TrTaskInfo::toneCurveRGBSetting, TASK_TONE_CURVE_RGB> {
     static constexpr int32_t kMaxPoints = 20;
 
     int32_t nHighlights = 0;  // -100..100, as the three that follow
@@ -76,7 +76,7 @@ struct CToneCurveRGBSetting final : Setting<CToneCurveRGBSetting, CBaseEffectSet
 
 // One curve for each channel.
 struct CToneCurveSetting final
-    : Setting<CToneCurveSetting, CBaseEffectSetting, &TrTaskInfo::toneCurveSetting, 8, TASK_TONE_CURVE> {
+    : Setting<CToneCurveSetting, CBaseEffectSetting, &TrTaskInfo::toneCurveSetting, TASK_TONE_CURVE> {
     CToneCurveRGBSetting ChannelSetting[3];  // red, green, blue
 
     void ReadRecord(const Record& record) {
