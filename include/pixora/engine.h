@@ -24,7 +24,8 @@
 //   - the record has no eTaskID: only the task that it names is read;
 //   - the output was not pushed again: each render uses it up;
 //   - a value went back to 0 without Image_ClearTask: an exposure of 0 never replaces an earlier one;
-//   - one value of a task is out of range: that switches the whole task off.
+//   - one value of a task is out of range: that switches the whole task off;
+//   - the eEffectVersion of the record lies before the first one of its task (task_ids.h).
 //
 // The log on the standard error stream tells why a call failed. To switch it on, name a file with these lines
 // in the environment variable PIXORA_REGISTRY:
@@ -38,11 +39,13 @@
 // buffer identifier and for records that hold impossible counts, sizes or numbers; nothing is changed then.
 // The comments name what else can happen. E_OUTOFMEMORY is possible everywhere.
 //
-// Records are read during the call and never kept. Pixels belong to the host: those of a picture and its
-// buffers stay in place and unchanged until ReleaseImage and UnregisterImageRatio.
+// Records are read during the call and never kept; their reserved fields stay as a fresh record has them.
+// Pixels belong to the host: those of a picture and its buffers stay in place and unchanged until
+// ReleaseImage and UnregisterImageRatio.
 //
 // Methods may be called from any thread. While a buffer renders, only Image_CancelRunAllTask is meant for it;
-// queries and detections wait.
+// queries and detections wait. An engine object renders one buffer at a time, on all its workers; pictures
+// that shall render side by side need an engine object each.
 #pragma once
 
 #include <cstdint>
@@ -65,7 +68,7 @@ public:
                                        const WhiteBalanceSetting* pSetting) = 0;
 
     // Looks for a pupil in the region and answers it in pRecovery; its thresholds are made for 8 bits. E_FAIL
-    // for a region outside and for a grey or 3-channel picture.
+    // for a region outside and for a grey or 3-channel picture, E_INVALIDARG for an empty region.
     virtual HRESULT RedEyeDetection(const BufferData* pInput, const CropRegion* pRegion,
                                     RedEyeRecoverySetting* pRecovery) = 0;
 
@@ -148,11 +151,12 @@ public:
     virtual HRESULT GetToneCurveSplitInfo(ToneCurveSetting curveSetting, ToneMappingInfo* pMappingInfo,
                                           int32_t eChannel) = 0;
 
-    // White balance that makes an sRGB colour (red, green, blue, 0..nChannelBoundary) neutral.
+    // White balance that makes an sRGB colour (red, green, blue, 0..nChannelBoundary) neutral: kelvin and
+    // tint, as in WhiteBalanceValues. The boundary is 1..65535.
     virtual HRESULT GetDropperWhiteBalance(const double* dDropperRGB, double* dTemperatureVal,
                                            double* dTintVal, int32_t nChannelBoundary) = 0;
 
-    // Colour temperature and tint of a white point given as CIE X, Y, Z.
+    // Colour temperature in kelvin, and tint, of a white point given as CIE X, Y, Z.
     virtual HRESULT GetWhitePointValue(const double* dXYZ, double* pdTemperature, double* pdTint) = 0;
 
     // As OvUdExpsrImage. Input and output region may lie at different places but have the same size,
@@ -168,26 +172,27 @@ protected:
     ~IBasicAdjustCtrl() = default;
 };
 
-// What ConfigProperty sets. Each value is one int32_t; switches are 0 or 1. A value in the configuration
-// store fixes its property: the call then succeeds without effect. Set them before SetImage: a call reaches
-// the buffers that exist, but a new buffer starts with the values of the time when its picture was set.
-// 9, 17 and 23 hold for all engines of the process.
+// What ConfigProperty sets. Each value is one int32_t; switches are 0 or 1, and their comments begin with the
+// default. A value in the configuration store fixes its property: the call then succeeds without effect.
+// Set them before SetImage: a call reaches the buffers that exist, but a new buffer starts with the values of
+// the time when its picture was set. PROPERTY_THREADED_KERNELS, PROPERTY_PERFORMANCE and
+// PROPERTY_OPENCL_LEVEL hold for all engines of the process.
 enum PropertyID : int32_t {
     PROPERTY_IN_PLACE_EFFECT = 1,     // 0; the older region methods work without a second buffer
     PROPERTY_CACHE_IMAGE = 2,         // 0; keep rendered steps for the next render
     PROPERTY_BLOCK_PROCESSING = 3,    // 1; render in blocks, which takes less memory
-    PROPERTY_MULTI_THREAD = 4,        // 1
+    PROPERTY_MULTI_THREAD = 4,        // 1; off, the calling thread renders alone
     PROPERTY_CACHE_DATA = 5,          // 0; keep masks and tables for the next render
     PROPERTY_FAST_MASK = 6,           // 0; render only what new brush points touch
-    PROPERTY_ALL_CACHES = 7,          // sets 2, 5 and 6
+    PROPERTY_ALL_CACHES = 7,          // sets both caches and the fast mask
     PROPERTY_VIDEO_MODE = 8,          // 0; noise and HDR tasks belong to the frames of a film
     PROPERTY_THREADED_KERNELS = 9,    // 1; several threads share each step of a block
-    PROPERTY_OPENCL = 16,             // 0
+    PROPERTY_OPENCL = 16,             // 0; effects that can do so run on the device of SelectDevice
     PROPERTY_PERFORMANCE = 17,        // 0; record times for Query_PerformanceInfo
     PROPERTY_REGENERATE_DATA = 18,    // 0; compute masks and tables anew for every render
     PROPERTY_BLOCK_DIVIDE_SIZE = 19,  // 0; 1 cuts regions of 36 megapixels and more into smaller blocks
-    PROPERTY_THREAD_AFFINITY = 21,    // bit mask of processors, 0 for all
-    PROPERTY_MAX_THREADS = 22,        // can only fall (E_FAIL), until 0 brings all processors back
+    PROPERTY_THREAD_AFFINITY = 21,    // bit n: workers may use processor n; 0 for all
+    PROPERTY_MAX_THREADS = 22,        // workers; can only fall (E_FAIL), until 0 brings all back
     PROPERTY_OPENCL_LEVEL = 23,       // 0..4 for OpenCL 1.0, 1.1, 1.2, 2.0, 2.1; SelectDevice sets it too
 };
 
@@ -196,10 +201,13 @@ public:
     // ---- Pictures and their buffers ----
 
     // fScale is the size of the picture that coordinates refer to, divided by the size of this one;
-    // usually 1. E_INVALIDARG when the identifier is taken.
+    // usually 1. E_INVALIDARG when the identifier is taken, and for a scale that is not above 0. Effects that
+    // measure the whole picture read these pixels; a render needs a buffer too, which may have the same ones.
     virtual HRESULT SetImage(int32_t lImageID, const BufferData* pBufferData, const float& fScale) = 0;
 
-    // fRatio is the size of the buffer divided by that of the picture. E_FAIL when the identifier is taken.
+    // fRatio is the size of the buffer divided by that of the picture, above 0. E_FAIL when the identifier is
+    // taken. A buffer in ROMMRGB_SPACE is read where it is; of one in sRGB the engine keeps a converted copy,
+    // 8 bytes a pixel. E_NOTIMPL for anything but PF_BGRA64, or PF_BGRA32 in SRGB_SPACE.
     virtual HRESULT RegisterImageRatio(int32_t lImageID, int32_t lBufferID, float fRatio,
                                        const BufferData* pRatioBuffer) = 0;
 
@@ -282,7 +290,7 @@ public:
 
     // ---- Edits and renders ----
 
-    // Announces a render and takes back an earlier cancel.
+    // Announces a render and takes back an earlier cancel. Waits for a running render.
     virtual HRESULT Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
 
     // Returns when the region is rendered. On a failure the output may hold some finished blocks, and nothing
@@ -291,11 +299,12 @@ public:
     // for one that reaches further, and for a buffer without pixels.
     virtual HRESULT Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) = 0;
 
-    // Makes a running render stop soon; it then answers a failure.
+    // Makes a running render stop soon; it then answers a failure, as do all later ones until
+    // Image_StartRunAllTask. Never waits for a render.
     virtual HRESULT Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
 
-    // Spots and objects are made from the unwarped picture and pasted at their own coordinates, also where a
-    // warp has moved what lies around them. Masks and analyses do not follow a warp either.
+    // Adds the edit that eTaskID names, or replaces the one of the same task. An unknown task is passed over
+    // with S_OK, as is one that lacks so early an effect version.
     //
     // The order of the pushes does not matter, except among spots and objects. Tasks that set an
     // exposure share it, and the first of them says in which version it is applied. Coordinates are rounded
@@ -304,15 +313,19 @@ public:
     // Every push of a spot adds one. To move or remove a spot, clear the list and push it anew: only the
     // spots that this changes are made again.
     //
+    // Spots and objects are made from the unwarped picture and pasted at their own coordinates, also where a
+    // warp has moved what lies around them. Masks and analyses do not follow a warp either.
+    //
     // Face tasks are pushed for each render, like the output, and leave the list whatever it answers. They
     // work on the unedited picture, and cost nothing while they stay the same. A render answers E_FAIL for a
     // face that has an amount and no points.
     virtual HRESULT Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTaskInfo* pTaskInfo) = 0;
 
-    // The task list is sorted as it will run and holds the engine's own steps too. Pop takes its last task.
-    // Tasks that a host does not push may answer E_NOTIMPL or E_INVALIDARG in place of a record. Erase
-    // removes the tasks from beginIndex up to endIndex, without the latter, or nothing if the list
-    // ends before.
+    // The task list is sorted as it will run and holds the engine's own steps too. Pop takes its last task;
+    // from an empty list it answers S_OK and leaves the record alone. Positions come back in pixels of the
+    // buffer. Tasks that a host does not push may answer E_NOTIMPL or E_INVALIDARG in place of a record.
+    // Erase removes the tasks from beginIndex up to endIndex, without the latter, or nothing if the list ends
+    // before.
     virtual HRESULT Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
     virtual HRESULT Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t beginIndex,
                                     uint32_t endIndex) = 0;
@@ -351,7 +364,8 @@ public:
     // Does ReleaseLensBlurBuffers for all buffers and ends the effects' engines. Waits for a running render.
     virtual HRESULT ReleaseAllLensBlurBuffers() = 0;
 
-    // nPropertyID is a PropertyID, cbValue 4 and pValue an int32_t. E_FAIL for another size.
+    // nPropertyID is a PropertyID, cbValue 4 and pValue an int32_t. E_FAIL for another size; E_INVALIDARG for
+    // an unknown property, and for an affinity with a processor that the process may not use.
     virtual HRESULT ConfigProperty(int32_t nPropertyID, uint32_t cbValue, const void* pValue) = 0;
 
 protected:
@@ -364,7 +378,8 @@ public:
     virtual HRESULT SetImageChunk(int32_t lImageID, const BufferDataChunk* pBufferData,
                                   const float& fScale) = 0;
 
-    // The picture must have been set with SetImageChunk, E_INVALIDARG otherwise.
+    // For the buffers of a picture that was set with SetImageChunk, and only for those: E_INVALIDARG where
+    // the two kinds meet. The buffer is PF_BGRA64 in ROMMRGB_SPACE, E_NOTIMPL otherwise.
     virtual HRESULT RegisterImageRatioChunk(int32_t lImageID, int32_t lBufferID, float fRatio,
                                             const BufferDataChunk* pRatioBuffer) = 0;
 
@@ -393,15 +408,16 @@ protected:
     ~IOpenCLControl() = default;
 };
 
-// A task list that belongs to no picture.
+// A task list that belongs to no picture, and from which nothing is rendered. Tasks stay in the order of
+// their pushes, and none replaces another.
 class IPixora : public IOpenCLControl {
 public:
     // Edits nothing: the output gets a copy of the input, as from the methods of IBasicAdjustCtrl. S_OK for a
     // list that holds at most red eyes, else S_FALSE.
     virtual HRESULT RunAllTask(const BufferData* pInput, const BufferData* pOutput) = 0;
-    virtual HRESULT PushTask(const TrTaskInfo* pTaskInfo) = 0;
+    virtual HRESULT PushTask(const TrTaskInfo* pTaskInfo) = 0;  // E_INVALIDARG for an unknown task
     virtual HRESULT PopTask(TrTaskInfo* pTaskInfo) = 0;  // S_OK without an answer when the list is empty
-    virtual HRESULT EraseTask(uint32_t beginIndex, uint32_t endIndex) = 0;
+    virtual HRESULT EraseTask(uint32_t beginIndex, uint32_t endIndex) = 0;  // S_FALSE: no such range
     virtual HRESULT ClearTask() = 0;
     virtual HRESULT GetTask(uint32_t index, TrTaskInfo* pTaskInfo) = 0;  // E_FAIL beyond the list's end
     virtual HRESULT AddEffectInfo(const EffectInfo* pEffectInfo) = 0;    // E_NOTIMPL
@@ -433,7 +449,8 @@ public:
     virtual HRESULT ReleaseLensBlurBuffers(int32_t lImageID, int32_t lBufferID) = 0;
 
     // Whether a picture edited with the first list of tasks looks the same with the second: S_OK if so,
-    // S_FALSE if not and for a null array. Only differences from version 7 on count.
+    // S_FALSE if not and for a null array. Each list is a count of TaskIDs with their effect versions. A
+    // version counts as different only where the new one is 7 or more.
     virtual HRESULT CompareEffectVersion(const int32_t* nEffectID_Ori, const int32_t* nEffectVer_Ori,
                                          int32_t nOri, const int32_t* nEffectID_New,
                                          const int32_t* nEffectVer_New, int32_t nNew) = 0;

@@ -47,6 +47,7 @@ struct BrushPointList {
     int32_t nCount = 0;
 };
 
+// How a brush mask starts, before its points.
 struct BrushMaskInfo {
     int32_t nMaskID = 0;
     int32_t bInverse = 0;  // the mask starts full and strokes take it away
@@ -69,12 +70,13 @@ struct MaskRun {
     int16_t length = 0;
 };
 
+// A mask made of the nRunCount runs at pRuns, as GetSelectionPath gives them (selection_tool.h).
 struct SelectionMaskInfo {
     int32_t nMaskID = 0;
     int32_t nReserved = 0;
     int32_t nRunCount = 0;
     int32_t nFeather = 0;  // 0..100; 100 softens the edge over 2.5 percent of the longer side
-    int32_t nExpand = 0;   // percent; positive grows the selection, negative shrinks it
+    int32_t nExpand = 0;   // 100 grows it by 1.25 percent of the longer side, negative shrinks it
     uint8_t bInvert = 0;   // selects what lies outside the runs
     const MaskRun* pRuns = nullptr;
 };
@@ -102,6 +104,7 @@ struct EllipseInfo {
     uint8_t bInverse = 0;   // covers what lies outside
 };
 
+// The two zones of focus, made for lens blur: their masks cover what is out of focus.
 struct CircleFocusInfo {
     int32_t nMaskID = 0;
     float fCenterX = 0.0f;
@@ -270,7 +273,7 @@ struct BaseMaskClearInfo {
     int32_t nReserved = 0;  // without it, compilers would move the first field of derived records here
 };
 
-// A gradient, ellipse, circle focus or linear focus.
+// A gradient, ellipse, circle focus or linear focus: MaskClearInfo clear(MASK_TYPE_ELLIPSE).
 struct MaskClearInfo : BaseMaskClearInfo {
     using BaseMaskClearInfo::BaseMaskClearInfo;
 

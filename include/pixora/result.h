@@ -22,8 +22,8 @@ constexpr HRESULT E_FAIL = MakeResult(0x80004005);
 constexpr HRESULT E_OUTOFMEMORY = MakeResult(0x8007000E);
 constexpr HRESULT E_INVALIDARG = MakeResult(0x80070057);  // unknown identifier or a value out of its range
 
-constexpr HRESULT CLASS_E_NOAGGREGATION = MakeResult(0x80040110);
-constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = MakeResult(0x80040111);
+constexpr HRESULT CLASS_E_NOAGGREGATION = MakeResult(0x80040110);      // of companion modules only
+constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = MakeResult(0x80040111);  // the module has no such class
 
 constexpr HRESULT PIXORA_E_OPENCL = MakeResult(0x81000001);         // a run with OpenCL switched on failed
 constexpr HRESULT PIXORA_E_FACE_GEOMETRY = MakeResult(0x81000101);  // face points that no face can have
@@ -33,12 +33,6 @@ constexpr bool SUCCEEDED(HRESULT hr) {
 }
 constexpr bool FAILED(HRESULT hr) {
     return hr < 0;
-}
-
-// Joins the results of steps that all ran: the first failure wins, successes are ORed.
-constexpr HRESULT FirstFailure(HRESULT earlier, HRESULT later) {
-    if (FAILED(earlier)) return earlier;
-    return FAILED(later) ? later : (earlier | later);
 }
 
 }  // namespace pixora

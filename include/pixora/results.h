@@ -34,14 +34,14 @@ struct PixelInfo {
     double dWeight1 = 0.0;  // 0..1
     double dWeight2 = 0.0;
 
-    uint16_t RGB[3] = {};  // GetPixelInfo: the pixel as it stands in the buffer
+    uint16_t RGB[3] = {};  // GetPixelInfo: red, green and blue as they stand in the buffer
     int32_t HSV[3] = {};   // hue 0..36000 hundredths of a degree, saturation and value 0..32640
 
     // Set by the host to choose what GetPixelInfo computes besides RGB.
     uint32_t bCalcROMMRGB = 0;
     uint32_t bCalcHSV = 0;
 
-    // Gamma-encoded from GetPixelInfo, linear from the map queries; 0..65535.
+    // Red, green and blue: gamma-encoded from GetPixelInfo, linear from the map queries; 0..65535.
     uint16_t ROMMRGB[3] = {};
 
     double dToneWeight[4] = {};  // Query_ToneCurveTATMapInfo: share of each region of the tone curve, 0..1
@@ -76,7 +76,8 @@ struct OclDevInfo {
     char name[1024] = {};      // ends with a zero
 };
 
-// A point that moves with the lens correction, if wanted with a circle or an arrow that starts there.
+// A point that moves with the lens correction, if wanted with a circle or an arrow that starts there. All
+// lengths are pixels; an arrow needs both its length and its angle.
 struct WarpPoint {
     int32_t nX = 0;
     int32_t nY = 0;
@@ -85,6 +86,7 @@ struct WarpPoint {
     float fAngle = -1.0f;   // degrees, -1: none
 };
 
+// Pixels, from the top left corner of the picture.
 struct CropRect {
     int32_t x = 0;
     int32_t y = 0;

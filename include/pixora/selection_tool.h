@@ -72,7 +72,7 @@ enum MattingMode : int32_t {
 struct LassoPoint {
     int32_t x = 0;
     int32_t y = 0;
-    uint8_t bFlag = 0;
+    uint8_t bFlag = 0;  // the magnetic lasso sets it to 1 on an anchor; the polygon lasso leaves it alone
 };
 
 class ISelectionTool : public IUnknown {

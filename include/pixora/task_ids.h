@@ -7,7 +7,7 @@ namespace pixora {
 
 // The low four bits tell the kind: 1 adjustment of the picture, 2 local tool, 3 query, 4 detection, 5
 // internal step, 7 state of the denoise library, 8 face. Comments name the record of TrTaskInfo that a task
-// reads.
+// reads, and its first effect version unless that is 3.
 enum TaskID : int32_t {
     TASK_NONE = 0,
 
@@ -33,16 +33,16 @@ enum TaskID : int32_t {
     TASK_SATURATION_MASK = 273,     // saturationMaskSetting
     TASK_HSL_COLOR = 113,           // hslColorSetting
     TASK_HSL_COLOR_MASK = 481,      // hslColorMaskSetting
-    TASK_HUE_SHIFT = 737,           // hueShiftSetting
+    TASK_HUE_SHIFT = 737,           // hueShiftSetting; from 8
     TASK_BLACK_WHITE = 17,          // bwSetting
     TASK_BLACK_WHITE_MASK = 417,    // bwMaskSetting
     TASK_BW_TINT = 401,             // tintSetting
-    TASK_BW_TINT_MASKS = 673,       // bwTintMaskSetting
+    TASK_BW_TINT_MASKS = 673,       // bwTintMaskSetting; from 7
     TASK_SPLIT_TONE = 593,          // splitToneSetting
     TASK_COLOR_REPLACE = 545,       // colorReplaceSetting
     TASK_COLOR_REPLACE_MASK = 561,  // colorReplaceMaskSetting
-    TASK_COLOR_SPLASH = 705,        // colorSplashSetting
-    TASK_COLOR_SPLASH_MASK = 721,   // colorSplashMaskSetting
+    TASK_COLOR_SPLASH = 705,        // colorSplashSetting; from 8
+    TASK_COLOR_SPLASH_MASK = 721,   // colorSplashMaskSetting; from 8
     TASK_SHOW_MASK = 305,           // showMaskSetting
 
     // Detail
@@ -50,10 +50,10 @@ enum TaskID : int32_t {
     TASK_SHARPNESS_MASK = 145,   // sharpnessMaskSetting
     TASK_NOISE = 0x1000A1,       // noiseSetting
     TASK_NOISE_MASK = 0x1001F1,  // noiseMaskSetting
-    TASK_GRAIN = 641,            // grainSetting
+    TASK_GRAIN = 641,            // grainSetting; from 6
     TASK_BLUR_MASK = 433,        // blurMaskSetting
-    TASK_MEAN_BLUR_MASKS = 689,  // meanBlurMaskSetting
-    TASK_LENS_BLUR_MASK = 657,   // lensBlurMaskSetting
+    TASK_MEAN_BLUR_MASKS = 689,  // meanBlurMaskSetting; from 7
+    TASK_LENS_BLUR_MASK = 657,   // lensBlurMaskSetting; from 7
 
     // Geometry
     TASK_CROP_ROTATE = 209,    // cropRotateSetting
@@ -70,23 +70,23 @@ enum TaskID : int32_t {
     TASK_RED_EYE_RECOVERY = 34,  // redEyeRecoverySetting
     TASK_TOOTH_WHITENING = 337,  // toothSetting
     TASK_SKIN_SMOOTH = 449,      // skinSmoothSetting
-    TASK_SKIN_TONE = 625,        // skinToneSetting
-    TASK_EYE_ENLARGE = 24,       // eyeEnlargeSetting
-    TASK_FACE_THINNING = 40,     // faceThinningSetting
-    TASK_EYE_BAG_REMOVAL = 56,   // eyeBagRemovalSetting
+    TASK_SKIN_TONE = 625,        // skinToneSetting; from 6
+    TASK_EYE_ENLARGE = 24,       // eyeEnlargeSetting; from 7
+    TASK_FACE_THINNING = 40,     // faceThinningSetting; from 7
+    TASK_EYE_BAG_REMOVAL = 56,   // eyeBagRemovalSetting; from 7
 
     // Queries, answered by the next render
-    TASK_OUTPUT_BUFFER = 19,  // outputBufferSetting
-    TASK_HISTOGRAM = 35,      // histogramSetting, as all histograms
-    TASK_LEVEL_HISTOGRAM = 51,
-    TASK_LEVEL_RGB_HISTOGRAM = 99,
-    TASK_TONE_CURVE_HISTOGRAM = 115,
-    TASK_TONE_CURVE_RGB_HISTOGRAM = 131,
-    TASK_HSL_TAT_MAP = 67,          // no record; fills what Query_TATMapInfo reads
-    TASK_TONE_CURVE_TAT_MAP = 291,  // no record; fills what Query_ToneCurveTATMapInfo reads
-    TASK_DROPPER_TEMPERATURE = 83,
+    TASK_OUTPUT_BUFFER = 19,              // outputBufferSetting
+    TASK_HISTOGRAM = 35,                  // histogramSetting, as all histograms; counts the result
+    TASK_LEVEL_HISTOGRAM = 51,            // in front of TASK_LEVEL
+    TASK_LEVEL_RGB_HISTOGRAM = 99,        // in front of TASK_LEVEL_RGB
+    TASK_TONE_CURVE_HISTOGRAM = 115,      // in front of both curves; all channels show the highest count
+    TASK_TONE_CURVE_RGB_HISTOGRAM = 131,  // between TASK_TONE_CURVE_RGB and TASK_TONE_CURVE
+    TASK_HSL_TAT_MAP = 67,                // no record; fills what Query_TATMapInfo reads
+    TASK_TONE_CURVE_TAT_MAP = 291,        // no record; fills what Query_ToneCurveTATMapInfo reads
+    TASK_DROPPER_TEMPERATURE = 83,        // not pushed: see Query_ColorTemperature
 
-    // Detections
+    // Detections. A host calls the Detect_ methods; a pushed one answers nothing.
     TASK_DETECT_AUTO_TONE = 20,
     TASK_DETECT_AUTO_WHITE_BALANCE = 36,
     TASK_DETECT_RED_EYE = 52,  // redEyeDetectionSetting
@@ -94,7 +94,7 @@ enum TaskID : int32_t {
     TASK_DETECT_AUTO_DENOISE = 84,
     TASK_DETECT_AUTO_SATURATION = 100,
 
-    // Tools that make masks
+    // Tools that make masks; they are not pushed, but name a kind of mask in MaskRef and EffectInfo
     TASK_GRADIENT = 50,
     TASK_BRUSH = 66,
     TASK_BRUSH_LIST = 82,
@@ -124,11 +124,11 @@ enum TaskID : int32_t {
     TASK_GENERATE_WARP = 290,
     TASK_APPLY_WARP = 306,
 
-    // State of the denoise and HDR library
-    TASK_VELMOR_PROPERTY = 39,  // velmorPropertySetting
-    TASK_VELMOR_DENOISE = 55,
-    TASK_VELMOR_HDR = 71,
-    TASK_VELMOR_NEW_SEGMENT = 0x100017,  // no record; a new segment of a film begins
+    // State of the denoise and HDR library in PROPERTY_VIDEO_MODE
+    TASK_VELMOR_PROPERTY = 39,           // velmorPropertySetting; from 5
+    TASK_VELMOR_DENOISE = 55,            // derived from TASK_NOISE
+    TASK_VELMOR_HDR = 71,                // derived from TASK_HDR
+    TASK_VELMOR_NEW_SEGMENT = 0x100017,  // no record; from 5; a new segment of a film begins
 };
 
 // How a task renders. An edit stored with its version keeps its look; versions in between and above use the

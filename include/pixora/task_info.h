@@ -26,10 +26,11 @@ inline constexpr int32_t kMaxTaskMasks = 46;
 // The mask that limits a task.
 struct MaskRef {
     int32_t nMaskType = 0;  // MaskType, or the identifier of the tool that made it
-    int32_t nMaskID = -1;
+    int32_t nMaskID = -1;   // as in the record that was sent with Image_AddEffectInfo (masks.h)
 };
 
-// One set of values for each mask. Those from nCount on are ignored.
+// One set of values for each mask: entries[i] works through the mask nMaskType[i], nMaskID[i]. Those from
+// nCount on are ignored.
 template <class Entry, int32_t kFreshMaskID>
 struct MaskedEntries {
     constexpr MaskedEntries() {
@@ -185,11 +186,11 @@ struct ColorSplashSetting {
 // ---- Tone and light ----
 
 struct ToneSetting {
-    double dExposure = 0.0;  // -5..5 EV; one beyond does not switch the task off
-    int32_t nRecovery = 0;   // -100..100, as all that follow; positive darkens the highlights
-    int32_t nFillLight = 0;  // positive lifts the shadows
-    int32_t nWhitePoint = 0;
-    int32_t nBlackPoint = 0;
+    double dExposure = 0.0;   // -5..5 EV; one beyond does not switch the task off
+    int32_t nRecovery = 0;    // -100..100, as all that follow; positive darkens the highlights
+    int32_t nFillLight = 0;   // positive lifts the shadows
+    int32_t nWhitePoint = 0;  // positive makes the lights brighter
+    int32_t nBlackPoint = 0;  // positive makes the shadows darker
     int32_t nBrightness = 0;
     int32_t nContrast = 0;
     uint8_t byReserved[56] = {};
@@ -323,7 +324,7 @@ struct ClarityMaskSetting : MaskedEntries<ClaritySetting, 0> {
 //     others       the picture as it was
 struct SharpnessSetting {
     int32_t nAmount = 0;       // 0..100 percent
-    float fRadius = 0.0f;      // 1..15, to be set: 0 fails the render
+    float fRadius = 0.0f;      // 1..15 pixels, to be set: 0 fails the render
     float fInfoRadius = 8.0f;  // 1..15, radius of the analysis before sharpening
     int32_t nDetail = 0;       // 0..100 percent, edges weaker than this stay as they are
     int32_t nMask = 0;         // 0..100, keeps flat areas from being sharpened
@@ -368,7 +369,7 @@ struct NoiseMaskSetting : MaskedEntries<NoiseSetting, -1> {
     uint8_t byReserved[64] = {};
 };
 
-// One mask's share in BrushEffect and GradientEffect.
+// The next four serve BrushEffect and GradientEffect, which edit nothing and check only nCount.
 struct LocalAdjustment {
     uint8_t byReserved0[32] = {};
     float fRadius = 12.0f;
@@ -469,6 +470,7 @@ struct LensBlurMaskSetting {
 
 // ---- Geometry ----
 
+// What stays of the picture. Scaled to the buffer, it is the size of the output of a whole render.
 struct CropRotateSetting : CropRegion {
     uint8_t byReserved[16] = {};
 };
@@ -584,25 +586,27 @@ struct TrObjectInfo {
     int32_t nReserved2[4] = {};
 };
 
+// Where Detect_Redeye looks for a pupil.
 struct RedEyeDetectionSetting : CropRegion {
     uint8_t byReserved[36] = {};
 };
 
-// A pupil: an ellipse with a soft rim.
+// A pupil: an ellipse with a soft rim. A render answers E_INVALIDARG for a core that is negative or larger
+// than the rim, and for a level out of range.
 struct RedEyeRecoverySetting {
-    int32_t nCx = 0;
+    int32_t nCx = 0;  // the centre
     int32_t nCy = 0;
     int32_t nMajor = 0;  // half axes of the core, horizontal and vertical before the rotation
     int32_t nMinor = 0;
     float fAngle = 0.0f;  // degrees
     int32_t nReserved0 = 0;
-    double dWorkValue1 = 0.0;  // kept for the detection
+    double dWorkValue1 = 0.0;  // this and the next are kept for the host; the detection sets them to 0
     double dWorkValue2 = 0.0;
     int32_t nOutMajor = 0;  // half axes of the rim
     int32_t nOutMinor = 0;
-    int32_t nDarkenLevel = 0;  // 0..100
+    int32_t nDarkenLevel = 0;  // 0..100, larger values make the pupil darker
     int32_t nReserved1 = 0;
-    double dAveLumi = 0.0;
+    double dAveLumi = 0.0;        // kept for the host
     int32_t nDetectionLevel = 0;  // answer of the detection: 100, 80, 70 or 50
     uint8_t byReserved[20] = {};
 };
@@ -637,15 +641,15 @@ struct SkinSmoothSetting {
 struct SkinToneSetting {
     uint16_t OriColor[3] = {};  // colour of the skin: red, green, blue of the working space, 0..65535
     uint16_t DstColor[3] = {};  // wanted colour; black fails the render
-    float fRange =
-        0.0f;  // 0..100, how far from the dropper's a colour counts as skin; 0 switches the task off
+    // 0..100, how far from the dropper's a colour counts as skin; 0 switches the task off.
+    float fRange = 0.0f;
     float fAmount = 0.0f;  // percent, also of the next three; it counts as 0 where both colours are the same
     float fWarmth = 0.0f;  // -100..100, towards yellow
     float fTint = 0.0f;    // -100..100, towards magenta
     float fWhiten = 0.0f;  // -100..100, makes the skin paler; a negative one also dims its highlights
     MaskRef mask;  // may stay fresh; strokes of the brush of this identifier add to the skin or erase it
-    int32_t nDropperX =
-        0;  // where OriColor was picked: pixels of the picture that was set, whatever its fScale
+    // Where OriColor was picked: pixels of the picture that was set, whatever its fScale.
+    int32_t nDropperX = 0;
     int32_t nDropperY = 0;
     int32_t nShowMask = 0;  // leaves the colours, and shows in alpha what counts as skin
     uint8_t byReserved[16] = {};
@@ -656,7 +660,8 @@ struct FaceAmount {
     int32_t nFaceID = 0;  // as in FaceFeaturePoints
 };
 
-// The array belongs to the host. Getting such a task back writes nArraySize entries into the host's array.
+// One entry for each face, in an array of the host. Getting such a task back writes into that array, and
+// answers E_INVALIDARG unless nArraySize is the task's number of faces.
 struct FaceEffectSetting {
     FaceEffectSetting() = default;
     FaceEffectSetting(const FaceEffectSetting&) = default;
@@ -690,7 +695,10 @@ struct OutputBufferSetting {
 
 struct HistogramSetting {
     HistogramDist* pHistogramDist = nullptr;  // the host's, filled by the next render
-    CropRegion region;                        // what is counted
+
+    // What is counted, from the corner of the rendered region; nothing if it is empty, and a render fails if
+    // it lies outside. With a crop, what that leaves is counted in its place.
+    CropRegion region;
     uint8_t byReserved[32] = {};
 };
 
@@ -698,6 +706,7 @@ struct VelmorPropertySetting {
     uint64_t nProperty = 0;  // handed to the denoise library
 };
 
+// One edit: its task, its version, and the record of each task.
 struct TrTaskInfo {
     TrTaskInfo();  // every field at its default
     TrTaskInfo(const TrTaskInfo&) = default;

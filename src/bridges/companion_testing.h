@@ -6,7 +6,7 @@
 #include <string>
 
 #include "bridges/companion.h"
-#include "bridges/probe.h"
+#include "bridges/probe_testing.h"
 
 namespace pixora::testing {
 

@@ -50,9 +50,4 @@ void OrvinLoader::TakeBack(void* pObject) {
     m_pOrvinReleaseOrvinObject(&pOrvinObject);
 }
 
-HRESULT MissingPointer(const char* szName) {
-    DbgLog("[Assert][_ChkPtrRtn_] %s is nullptr!", szName);
-    return E_POINTER;
-}
-
 }  // namespace pixora

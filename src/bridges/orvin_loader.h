@@ -31,7 +31,4 @@ private:
 
 inline constinit ObjectHolder<OrvinLoader> g_OrvinLoaderPtr;
 
-// What CHECK_PTR logs and answers, for templates in which the pointer has no name of its own.
-HRESULT MissingPointer(const char* szName);
-
 }  // namespace pixora

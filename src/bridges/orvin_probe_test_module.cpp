@@ -1,5 +1,5 @@
 // The probe for the segmentation module. It has no soft masking.
-#include "bridges/probe.h"
+#include "bridges/probe_testing.h"
 #include "pixora/companions/segmentation.h"
 
 namespace pixora::testing {

@@ -1,5 +1,5 @@
 // The probe for Draxil and Velmor. A role is one class, whose methods note themselves, and a line in Main.
-#include "bridges/probe.h"
+#include "bridges/probe_testing.h"
 #include "pixora/companions/blur.h"
 #include "pixora/companions/clone.h"
 #include "pixora/companions/denoise.h"

@@ -1,17 +1,26 @@
 // Giving back the memory that lens blur keeps.
 #include "com/engine_buffers.h"
+#include "effects/detail/lens_blur.h"
 
 namespace pixora {
+namespace {
 
-HRESULT CPixora::ReleaseLensBlurBuffers(int32_t lImageID, int32_t lBufferID) {
-    const HostCall call(__func__, lImageID, lBufferID);
-    return call.Run([&] {
-        return m_fnWithBuffer(call, lImageID, lBufferID,
-                              [](CImage* pImage) { return LOG_HR(pImage->ReleaseLensBlurBuffers()); });
+// The blurred blocks, and the object that made them.
+HRESULT ReleaseLensBlur(CImage* pImage) {
+    return pImage->WithRenderer([](Renderer& renderer, const RenderRequest&) {
+        Kept& kept = renderer.Services().buffer;
+        kept.Get<CDataCacheManager>().ClearCache(TASK_LENS_BLUR_MASK);
+        return LOG_HR(kept.Get<CLensBlurControl>().ReleaseBuffers());
     });
 }
 
-// The engine object's lock keeps renders away from the engines that go.
+}  // namespace
+
+HRESULT CPixora::ReleaseLensBlurBuffers(int32_t lImageID, int32_t lBufferID) {
+    const HostCall call(__func__, lImageID, lBufferID);
+    return call.Run([&] { return m_fnWithBuffer(call, lImageID, lBufferID, ReleaseLensBlur); });
+}
+
 HRESULT CPixora::ReleaseAllLensBlurBuffers() {
     return Guarded([&] {
         const std::lock_guard engineLock(m_csLock);
@@ -20,7 +29,7 @@ HRESULT CPixora::ReleaseAllLensBlurBuffers() {
             return m_mapImage;
         }();
         for (const auto& [lImageID, pMasterImage] : images) {
-            pMasterImage->ReleaseLensBlurBuffers();
+            for (const auto& pImage : pMasterImage->AllImages()) ReleaseLensBlur(pImage.get());
             pMasterImage->ReleaseTaskProcessors();
         }
         m_EffectHandler.m_fnReleaseAllEffects();

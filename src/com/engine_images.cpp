@@ -28,7 +28,7 @@ HRESULT CPixora::m_fnSetImage(const HostCall& call, int32_t lImageID, const Buff
         // A property that changes meanwhile reaches the image either here or through the map.
         const std::lock_guard lock(m_csState);
         m_mapImage[lImageID] = std::make_shared<CMasterImage>(
-            ImageProperty{*pBufferData, fScale, lImageID, m_PropertyBlock, &m_EffectHandler});
+            ImageProperty{*pBufferData, fScale, m_PropertyBlock, &m_EffectHandler});
         return S_OK;
     });
 }

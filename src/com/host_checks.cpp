@@ -5,6 +5,7 @@
 #include "effects/tone/camera_correction.h"
 #include "runtime/check.h"
 #include "tasks/setting.h"
+#include "tasks/task_role.h"
 
 namespace pixora {
 
@@ -37,8 +38,7 @@ HRESULT CheckLayout(const BufferLayout& buffer) {
     if (buffer.nWidth > INT32_MAX / 8) return E_INVALIDARG;
     if (!IsWithin(buffer.ePixelFormat, PF_BGR24, PF_GRAY16)) return E_INVALIDARG;
     // Pictures in the working space are used as they are, and tables have an entry for each sample.
-    if (buffer.eColorSpace == ROMMRGB_SPACE && !IsWithin(buffer.nChannelBoundary, 1, 65535))
-        return E_INVALIDARG;
+    if (buffer.eColorSpace == ROMMRGB_SPACE && !IsBoundary(buffer.nChannelBoundary)) return E_INVALIDARG;
     const int64_t nRowBytes = int64_t{buffer.nWidth} * PixelLayoutOf(buffer.ePixelFormat).BytesPerPixel();
     return Require(buffer.nStride >= nRowBytes);
 }
@@ -89,14 +89,8 @@ HRESULT CheckRecord(const TrTaskInfo& info) {
             return CheckFaces(info.faceThinningSetting);
         case TASK_EYE_BAG_REMOVAL:
             return CheckFaces(info.eyeBagRemovalSetting);
-        case TASK_HISTOGRAM:
-        case TASK_LEVEL_HISTOGRAM:
-        case TASK_LEVEL_RGB_HISTOGRAM:
-        case TASK_TONE_CURVE_HISTOGRAM:
-        case TASK_TONE_CURVE_RGB_HISTOGRAM:
-            CHECK_PTR(info.histogramSetting.pHistogramDist);
-            return S_OK;
         default:
+            if (IsHistogram(info.eTaskID)) CHECK_PTR(info.histogramSetting.pHistogramDist);
             return S_OK;
     }
 }

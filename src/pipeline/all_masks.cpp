@@ -10,6 +10,7 @@
 #include "masks/raw_mask.h"
 #include "masks/selection_mask.h"
 #include "warp/warp_mask.h"
+#include "warp/warp_store.h"
 
 namespace pixora {
 namespace {
@@ -68,6 +69,10 @@ const MaskKind* FindMaskKind(int32_t eType) {
 const MaskKind* FindMaskKindOfTool(int32_t eTaskID) {
     if (eTaskID == TASK_NONE) return nullptr;
     return Find([&](const MaskKind& kind) { return std::ranges::count(kind.tools, eTaskID) > 0; });
+}
+
+std::shared_ptr<void> HoldRecordsOfPicture(Kept& picture) {
+    return std::make_shared<CWarpingContainer::Hold>(picture.Get<CWarpingContainer>());
 }
 
 }  // namespace pixora

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <memory>
 #include <span>
 
 #include "tasks/mask_maker.h"
@@ -30,5 +31,9 @@ std::span<const MaskKind> AllMaskKinds();
 // Null for an unknown kind or tool.
 const MaskKind* FindMaskKind(int32_t eType);
 const MaskKind* FindMaskKindOfTool(int32_t eTaskID);
+
+// A host may change the records of the picture while it renders. As long as the answer lives, renders see
+// them as they are now.
+std::shared_ptr<void> HoldRecordsOfPicture(Kept& picture);
 
 }  // namespace pixora

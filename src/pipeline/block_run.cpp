@@ -146,7 +146,6 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
     SourceInfo sourceInfo = m_sourceInfo;
     sourceInfo.rectBlock = m_plan.blocks[index];
     sourceInfo.nBlockIndex = index;
-    sourceInfo.nBlockCount = static_cast<int32_t>(m_plan.blocks.size());
 
     size_t first = m_plan.nStartIndex;
     for (size_t i = m_plan.nStartGroup; i < m_plan.groups.size(); ++i, first = 0) {

@@ -43,7 +43,7 @@ protected:
         EXPECT_EQ(S_OK, m_studio.Render(output, region));
         Studio fresh(m_picture.Rows());
         const std::vector<TaskID> started = m_started;
-        fresh.Image().SetTasks(m_studio.Tasks());
+        testing::SetTasks(fresh.Image(), m_studio.Tasks());
         EXPECT_EQ(S_OK, fresh.Render(expected, region));
         EXPECT_TRUE(output == expected);
         return started;
@@ -171,8 +171,8 @@ TEST_F(CachesTest, AKeptObjectSpoilsOnlyItsTaskAndWhatLiesBehind) {
     for (const int32_t nMore : {0, 1, 2, 3}) {
         HostPicture output(kWidth, kHeight, PF_BGRA32, SRGB_SPACE), expected = output;
         Studio fresh(m_picture.Rows());
-        fresh.Image().SetTasks(
-            {MakeMean(kInPlace3, 1), MakeMean(kCached, 1 + nMore), MakeMean(kOwnOutput1, 1)});
+        testing::SetTasks(fresh.Image(),
+                          {MakeMean(kInPlace3, 1), MakeMean(kCached, 1 + nMore), MakeMean(kOwnOutput1, 1)});
         EXPECT_EQ(S_OK, fresh.Render(expected));
         m_started.clear();
         widen(m_studio, nMore);

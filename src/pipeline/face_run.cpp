@@ -7,6 +7,7 @@
 #include "runtime/guarded.h"
 #include "runtime/rect.h"
 #include "tasks/task_manager.h"
+#include "tasks/task_role.h"
 
 namespace pixora {
 namespace {
@@ -31,7 +32,11 @@ void MoveFace(const Warp& warp, std::shared_ptr<const FaceFeaturePoints>& pPoint
 }  // namespace
 
 bool IsFaceTaskInfo(const CBaseTaskInfo& task) {
-    return (task.eTaskID & 0xF) == 8;
+    return RoleOf(task.eTaskID) == TaskRole::Face;
+}
+
+void CFaceBeautifyTasks::SetCacheDataEnable(ImageServices& services, bool bEnable) {
+    services.buffer.Get<CFaceDataCache>().SetEnable(bEnable);
 }
 
 // ---- Planning ----

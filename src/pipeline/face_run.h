@@ -22,6 +22,9 @@ public:
                        CTaskProcessorFactory& factory)
         : m_request(request), m_source(source), m_kept(services.buffer), m_factory(factory) {}
 
+    // Off, the buffer keeps no masks of faces from one render to the next.
+    static void SetCacheDataEnable(ImageServices& services, bool bEnable);
+
     // Takes the face tasks out of the render's list and moves the points as they will, which needs no pixel.
     // E_FAIL for a face without points, PIXORA_E_FACE_GEOMETRY for points that its tasks cannot work with.
     HRESULT Plan(TaskList& tasks);

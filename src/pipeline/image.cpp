@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "effects/detail/lens_blur.h"
 #include "pipeline/face_run.h"
 #include "pipeline/render_plan.h"
 #include "pipeline/scale_task.h"
@@ -27,14 +26,6 @@ HRESULT CImage::PushTasks(const TaskList& tasks, const TaskList& infoTasks) {
         DbgLog("PushTask: (%s)", GetTaskName(task->eTaskID).c_str());
     }
     for (const auto& task : infoTasks) AddOrReplaceTask(task, m_infoTasks);
-    return S_OK;
-}
-
-HRESULT CImage::SetTasks(TaskList tasks) {
-    std::lock_guard lock(m_lock);
-    m_ptrTaskInfos.clear();
-    for (const auto& task : tasks) AddOrReplaceTask(task, m_ptrTaskInfos);
-    SortTasks(m_ptrTaskInfos);
     return S_OK;
 }
 
@@ -76,13 +67,6 @@ HRESULT CImage::ReleaseTaskProcessors() {
     std::lock_guard lock(m_lock);
     m_renderer.Factory().ReleaseTaskProcessors();
     return S_OK;
-}
-
-HRESULT CImage::ReleaseLensBlurBuffers() {
-    std::lock_guard lock(m_lock);
-    Kept& kept = m_renderer.Services().buffer;
-    kept.Get<CDataCacheManager>().ClearCache(TASK_LENS_BLUR_MASK);
-    return kept.Get<CLensBlurControl>().ReleaseBuffers();
 }
 
 void CImage::SetPixelsPerBlock(int64_t nPixels) {

@@ -28,9 +28,6 @@ public:
     // of this buffer. The information tasks run on the information image, before each render.
     HRESULT PushTasks(const TaskList& tasks, const TaskList& infoTasks);
 
-    // Replaces all edits by these, as they are.
-    HRESULT SetTasks(TaskList tasks);
-
     // As CTaskManager. A setting that the host's record points into stays with the image.
     HRESULT PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask);
     HRESULT GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask);
@@ -39,7 +36,6 @@ public:
 
     HRESULT ApplyProperty(const PropertyBlock& values);
     HRESULT ReleaseTaskProcessors();
-    HRESULT ReleaseLensBlurBuffers();  // the blurred blocks, and the object that made them
 
     // Brush points or a selection, for this buffer alone.
     HRESULT AddEffectInfo(const EffectInfo& effectInfo);

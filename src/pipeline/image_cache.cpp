@@ -5,16 +5,15 @@
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/task_names.h"
+#include "tasks/task_role.h"
 
 namespace pixora {
 namespace {
 
-constexpr int32_t kQuery = 3, kDetection = 4;
-
 // Answers something to the host, so it has to run each time.
 bool RunsAlways(const CBaseTaskInfo& task) {
-    const int32_t kind = task.eTaskID & 0xF;
-    return kind == kQuery || kind == kDetection || task.bInfoTask;
+    const TaskRole role = RoleOf(task.eTaskID);
+    return role == TaskRole::Query || role == TaskRole::Detection || task.bInfoTask;
 }
 
 const char* NameOf(ImageCacheType eType) {

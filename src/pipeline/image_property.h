@@ -36,7 +36,6 @@ inline bool IsScale(float fScale) {
 struct ImageProperty {
     HostRows buffer{BufferData{}};  // the host's picture at full size
     float fScale = 1.0f;            // pixels of the host's coordinates for each pixel of the buffer
-    int32_t nImageID = 0;
     PropertyBlock nPropertyValues = kInitialProperties;
     CEffectHandler* pEffectHandler = nullptr;
     const TaskTable* pTaskTable = &AllTasks();

@@ -264,7 +264,7 @@ TEST(Render, NothingHalfDoneLasts) {
                     if (source.nBlockIndex == block) std::thread([&] { image.CancelRunAllTask(); }).join();
                 };
             }
-            image.SetTasks(spoiled);
+            testing::SetTasks(image, spoiled);
         }
 
         const int32_t top = random() % 8 ? 0 : 7;
@@ -273,7 +273,7 @@ TEST(Render, NothingHalfDoneLasts) {
         const HRESULT hr = studio.Render(output, region);
         EXPECT_EQ(spoiled, studio.Tasks());
         EXPECT_TRUE(kind || FAILED(hr));
-        image.SetTasks(before);
+        testing::SetTasks(image, before);
         image.StartRunAllTask();
         if (FAILED(hr)) continue;
 
@@ -281,7 +281,7 @@ TEST(Render, NothingHalfDoneLasts) {
         Studio fresh(srgb.Rows());
         TaskList copies;
         for (const auto& task : before) copies.push_back(task->DeepCopy());
-        fresh.Image().SetTasks(copies);
+        testing::SetTasks(fresh.Image(), copies);
         EXPECT_EQ(S_OK, fresh.Render(expected, region));
         ASSERT_TRUE(output == expected) << "step " << step;
     }

@@ -114,8 +114,8 @@ TEST(MasksInRenders, OneRecordLiesOnTheSameThingsInEveryBuffer) {
     for (const MaskType eType : {MASK_TYPE_BRUSH, MASK_TYPE_GRADIENT, MASK_TYPE_ELLIPSE}) {
         const HostPicture full = easel.Render({Showing({eType, 1})}),
                           small = WorkingPhoto(kWidth / 2, kHeight / 2, 1);
-        easel.Master().GetImage(1)->SetTasks(
-            {Showing({eType, 1}), std::make_shared<COutputBufferSetting>(small.Output())});
+        testing::SetTasks(*easel.Master().GetImage(1),
+                          {Showing({eType, 1}), std::make_shared<COutputBufferSetting>(small.Output())});
         ASSERT_EQ(S_OK, easel.Master().RunAllTask(1, {}));
         int32_t nWorst = 0, nHighest = 0, nSteepest = 0;
         for (int32_t y = 0; y < kHeight / 2; ++y) {

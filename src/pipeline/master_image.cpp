@@ -58,10 +58,6 @@ HRESULT CMasterImage::ReleaseTaskProcessors() {
     return S_OK;
 }
 
-void CMasterImage::ReleaseLensBlurBuffers() {
-    for (const auto& image : AllImages()) image->ReleaseLensBlurBuffers();
-}
-
 // ---- Renders ----
 
 HRESULT CMasterImage::RunAllTask(int32_t nBufferID, const ROI& roi) {

@@ -29,6 +29,7 @@ public:
 
     // Null for an unknown buffer. Who holds an image may use it even if its buffer is unregistered.
     std::shared_ptr<CImage> GetImage(int32_t nBufferID) const;
+    std::vector<std::shared_ptr<CImage>> AllImages() const;
 
     // Renders the region into the outputs of the buffer's task list. E_INVALIDARG for an unknown buffer.
     HRESULT RunAllTask(int32_t nBufferID, const ROI& roi);
@@ -48,13 +49,10 @@ public:
     Kept& KeptByPicture() { return m_kept; }
     RecordTarget FullPicture() const;
 
-    // Before the engines go.
+    // They keep their engines alive.
     HRESULT ReleaseTaskProcessors();
 
-    void ReleaseLensBlurBuffers();  // of all buffers
-
 private:
-    std::vector<std::shared_ptr<CImage>> AllImages() const;
     void ForgetInInformation(CImage& rendered);
 
     const platform::PageKeeper m_pageKeeper;  // ends last, when all pages of the picture are released

@@ -90,6 +90,12 @@ private:
     mutable std::vector<uint8_t*> m_rows;
 };
 
+// Replaces all edits of a buffer.
+inline void SetTasks(CImage& image, const TaskList& tasks) {
+    image.ClearTask();
+    image.PushTasks(tasks, {});
+}
+
 // The mean over a square, cut off at the edges of the input.
 struct MeanSetting final : CBaseEffectSetting {
     int32_t nRadius = 0;
@@ -293,7 +299,7 @@ class Studio {
 public:
     explicit Studio(const HostRows& picture, PropertyBlock properties = kInitialProperties,
                     std::vector<TaskRows> rows = {})
-        : m_table(AllRows(std::move(rows))), m_master({picture, 1.0f, 0, properties, &m_engines, &m_table}) {
+        : m_table(AllRows(std::move(rows))), m_master({picture, 1.0f, properties, &m_engines, &m_table}) {
         EXPECT_EQ(S_OK, m_master.RegisterRatio(0, 1.0f, picture));
     }
 

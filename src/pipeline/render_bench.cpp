@@ -81,7 +81,7 @@ public:
         std::generate_n(m_source.pages.Data<uint8_t>(), HostPicture::kBytes, std::ref(random));
         m_properties[RUN_CACHE_IMAGE] = bCacheImage;
         m_master = std::make_unique<CMasterImage>(
-            ImageProperty{m_source.Rows(), 1.0f, 0, m_properties, &m_engines, &m_table});
+            ImageProperty{m_source.Rows(), 1.0f, m_properties, &m_engines, &m_table});
         m_master->RegisterRatio(0, 1.0f, m_source.Rows());
         for (const TaskRow& row : std::span(kTableTasks).first(tasks)) {
             Push(std::make_shared<TableSetting>(row.eTaskID));

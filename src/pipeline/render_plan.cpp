@@ -10,27 +10,10 @@
 #include "runtime/thread_pool_holder.h"
 #include "tasks/output_task.h"
 #include "tasks/task_manager.h"
+#include "tasks/task_role.h"
 
 namespace pixora {
 namespace {
-
-enum class Kind { Query = 3, Detection = 4, Internal = 5 };
-bool Is(const CBaseTaskInfo& task, Kind kind) {
-    return (task.eTaskID & 0xF) == static_cast<int32_t>(kind);
-}
-
-bool IsHistogram(TaskID task) {
-    switch (task) {
-        case TASK_HISTOGRAM:
-        case TASK_LEVEL_HISTOGRAM:
-        case TASK_LEVEL_RGB_HISTOGRAM:
-        case TASK_TONE_CURVE_HISTOGRAM:
-        case TASK_TONE_CURVE_RGB_HISTOGRAM:
-            return true;
-        default:
-            return false;
-    }
-}
 
 bool IsFinish(TaskID task) {
     return task == TASK_CROP_ROTATE || task == TASK_POST_VIGNETTE;
@@ -80,11 +63,11 @@ HRESULT CropHistograms(const ROI& region, const MVRECT& rendered, TaskList& task
 }  // namespace
 
 bool IsOneShot(const CBaseTaskInfo& task) {
-    return Is(task, Kind::Query) || IsDetection(task);
+    return RoleOf(task.eTaskID) == TaskRole::Query || IsDetection(task);
 }
 
 bool IsDetection(const CBaseTaskInfo& task) {
-    return Is(task, Kind::Detection);
+    return RoleOf(task.eTaskID) == TaskRole::Detection;
 }
 
 HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const {
@@ -159,7 +142,7 @@ HRESULT RenderPlanner::CheckCrop(const CropRegion& crop) const {
 // Effects behind the last task that looks at the picture are left out, and so are tasks that nothing can run.
 void RenderPlanner::m_fnSplitTaskList(RenderPlan& plan, TaskList& tail) const {
     const auto looks = [](const auto& task) {
-        return task->bInfoTask || IsOneShot(*task) || Is(*task, Kind::Internal);
+        return task->bInfoTask || IsOneShot(*task) || RoleOf(task->eTaskID) == TaskRole::Internal;
     };
     const auto end = std::find_if(plan.tasks.rbegin(), plan.tasks.rend(), looks).base();
     for (const auto& setting : std::span(plan.tasks.begin(), end)) {
@@ -260,7 +243,7 @@ HRESULT RenderPlanner::PlanFinish(const ROI& region, const TaskList& tail, Rende
     const bool bWhole = IsWhole(region);
     const CropRegion* pCrop = nullptr;
     for (const auto& task : tail) {
-        if (task->eTaskID != TASK_CROP_ROTATE && task->eTaskID != TASK_POST_VIGNETTE) continue;
+        if (!IsFinish(task->eTaskID)) continue;
         const auto* processor =
             dynamic_cast<const CFinishTaskProcessor*>(m_image.factory.GetTaskProcesor(*task));
         if (!processor) return E_FAIL;

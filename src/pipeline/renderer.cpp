@@ -2,9 +2,9 @@
 
 #include <optional>
 
-#include "face/face_data_cache.h"
 #include "opencl/memory_pool.h"
 #include "opencl/status.h"
+#include "pipeline/all_masks.h"
 #include "pipeline/block_run.h"
 #include "pipeline/face_run.h"
 #include "pipeline/information_image.h"
@@ -14,7 +14,6 @@
 #include "runtime/configuration.h"
 #include "runtime/guarded.h"
 #include "tasks/output_task.h"
-#include "warp/warp_store.h"
 
 namespace pixora {
 namespace {
@@ -77,16 +76,14 @@ Renderer::Renderer(const ImageProperty& property, const SourceInfo& source, Kept
     : m_SourceInfo(source),
       m_pInformation(pInformation),
       m_services{keptByPicture},
-      m_factory(*property.pTaskTable, *property.pEffectHandler, m_services),
-      m_warps(keptByPicture.Get<CWarpingContainer>()),
-      m_FaceDataCache(m_services.buffer.Get<CFaceDataCache>()) {
+      m_factory(*property.pTaskTable, *property.pEffectHandler, m_services) {
     ApplyProperty(property.nPropertyValues);
 }
 
 void Renderer::ApplyProperty(const PropertyBlock& values) {
     m_nPropertyValues = values;
     m_DataCacheManager.SetEnable(values[RUN_CACHE_DATA]);
-    m_FaceDataCache.SetEnable(values[RUN_CACHE_DATA]);
+    CFaceBeautifyTasks::SetCacheDataEnable(m_services, values[RUN_CACHE_DATA]);
     m_ImageCacheManager.SetCacheImageEnable(values[RUN_CACHE_IMAGE]);
     if (!values[RUN_FAST_MASK]) m_fastMask.Release();
 }
@@ -95,7 +92,7 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
     const bool bOpenCL = m_nPropertyValues[RUN_OPENCL];
     SourceInfo source = request.pSource ? *request.pSource : m_SourceInfo;
     RenderDevice device(bOpenCL, source.source, m_factory);
-    const CWarpingContainer::Hold warps(m_warps);
+    const auto records = HoldRecordsOfPicture(m_services.picture);
     RenderPlan plan;
     source.render = {.nSerial = NewRevision(),
                      .pTasks = &plan.tasks,

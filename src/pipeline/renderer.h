@@ -17,8 +17,6 @@
 namespace pixora {
 
 class CFaceBeautifyTasks;
-class CFaceDataCache;
-class CWarpingContainer;
 class InformationImage;
 struct RenderPlan;
 class RenderPlanner;
@@ -52,7 +50,6 @@ public:
     ImageServices& Services() { return m_services; }
     CTaskProcessorFactory& Factory() { return m_factory; }
     MaskUpkeep& Masks() { return m_masks; }
-    InformationImage* Information() const { return m_pInformation; }
 
     const PropertyBlock& Properties() const { return m_nPropertyValues; }
     void ApplyProperty(const PropertyBlock& values);
@@ -79,10 +76,8 @@ private:
 
     ImageServices m_services;
     CTaskProcessorFactory m_factory;
-    CWarpingContainer& m_warps;
     CEffectDataContainer& m_EffectDataPool = m_services.picture.Get<CEffectDataContainer>();
     CDataCacheManager& m_DataCacheManager = m_services.buffer.Get<CDataCacheManager>();
-    CFaceDataCache& m_FaceDataCache;
     CImageCacheManager& m_ImageCacheManager = m_services.buffer.Get<CImageCacheManager>();
     MaskUpkeep m_masks{m_services, m_factory};
     FastMask m_fastMask{m_services, m_factory};

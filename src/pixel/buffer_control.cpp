@@ -32,10 +32,7 @@ bool IsRegion(const MVRECT& area, const MVRECT& region) {
 }
 
 HRESULT CheckSource(const HostRows& bufferIn, const MVRECT& region) {
-    if (!bufferIn.HasSamples()) {
-        DbgLog("[Assert][_ChkPtrRtn_] bufferIn.pBuffer is nullptr!");
-        return E_POINTER;
-    }
+    if (!bufferIn.HasSamples()) return MissingPointer("bufferIn.pBuffer");
     if (!IsPicture(bufferIn)) return bufferIn.ppBuffer ? E_INVALIDARG : E_NOTIMPL;
     return IsRegion(bufferIn.Rect(), region) ? S_OK : E_INVALIDARG;
 }

@@ -78,7 +78,7 @@ public:
             }
             return answer;
         };
-        return detail::RunRegion(source.Rect(), source.Rect(), Split::Rows, 0, detail::PartCall(run));
+        return RunRegion(source.Rect(), source.Rect(), Split::Rows, 0, run);
     }
 };
 

@@ -91,8 +91,8 @@ HRESULT ChangeRuns(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBu
     CHECK_PTR(pixelBufferDst.pBuffer);
     const auto change = [&, kernel = Kernels::Choose()](const RowRun& run) { kernel(run, arguments...); };
     constexpr auto kPart = &detail::ChangeRunsOfPart<std::remove_const_t<decltype(change)>>;
-    return RegionKernel<Split::Rows, InstructionSets<kPart, kPart, kPart>>::Run(
-        pixelBufferSrc.View(), pixelBufferDst.View(), change);
+    return RegionKernel<Split::Rows, OneInstructionSet<kPart>>::Run(pixelBufferSrc.View(),
+                                                                    pixelBufferDst.View(), change);
 }
 
 }  // namespace pixora

@@ -42,8 +42,8 @@ void Rows(benchmark::State& state) {
     const bench::Picture source, destination;
     bench::UseWorkers(static_cast<int32_t>(state.range(0)));
     bench::Measure(state, 24'000'000, [&] {
-        RegionKernel<Split::Rows, InstructionSets<kKernel, kKernel, kKernel>>::Run(
-            source.View(), destination.View(), context);
+        RegionKernel<Split::Rows, OneInstructionSet<kKernel>>::Run(source.View(), destination.View(),
+                                                                   context);
     });
     bench::UseWorkers(0);
     const uint16_t *in = source.View().At(4321, 1234), *out = destination.View().At(4321, 1234);

@@ -7,6 +7,7 @@
 #include "pixora/image.h"
 #include "pixora/result.h"
 #include "platform/pages.h"
+#include "runtime/rect.h"
 #include "runtime/region_kernel.h"
 
 namespace pixora {
@@ -26,17 +27,6 @@ constexpr PixelLayout PixelLayoutOf(PixelFormat format) {
 
 // E_NOTIMPL for an unknown format.
 HRESULT GetBytesPerPixel(PixelFormat ePixelFormat, int32_t& nBytes);
-
-// True for an empty rectangle too, as long as it is not turned inside out.
-constexpr bool Contains(const MVRECT& area, const MVRECT& rect) {
-    return area.left <= rect.left && rect.left <= rect.right && rect.right <= area.right &&
-           area.top <= rect.top && rect.top <= rect.bottom && rect.bottom <= area.bottom;
-}
-
-// The rectangle as seen from the top left corner of the frame.
-constexpr MVRECT RelativeTo(const MVRECT& rect, const MVRECT& frame) {
-    return {rect.left - frame.left, rect.top - frame.top, rect.right - frame.left, rect.bottom - frame.top};
-}
 
 // What every engine reads and writes: rows of samples, four a pixel (blue, green, red, alpha) in pictures and
 // one in planes and masks. It only looks at memory: a copy looks at the same samples, and nothing is freed

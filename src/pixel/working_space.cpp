@@ -125,8 +125,7 @@ HRESULT ConvertChannels(const RegionPart& part, Plane<const uint16_t>, Plane<uin
 template <ConvertColour* kConvert>
 HRESULT RunOnChannels(const Channels& channels) {
     constexpr auto kKernel = &ConvertChannels<kConvert>;
-    return RegionKernel<Split::Rows, InstructionSets<kKernel, kKernel, kKernel>>::Run(
-        channels.blue, channels.blue, channels);
+    return RegionKernel<Split::Rows, OneInstructionSet<kKernel>>::Run(channels.blue, channels.blue, channels);
 }
 
 template <class Kernel>

@@ -4,22 +4,29 @@
 #include "pixora/result.h"
 #include "runtime/log.h"
 
-namespace pixora::detail {
+namespace pixora {
+
+// What CHECK_PTR logs and answers, for a pointer that has no name of its own in the code.
+inline HRESULT MissingPointer(const char* szName) {
+    DbgLog("[Assert][_ChkPtrRtn_] %s is nullptr!", szName);
+    return E_POINTER;
+}
+
+namespace detail {
 
 inline HRESULT LogResult(HRESULT hr, const char* call) {
     if (FAILED(hr)) DbgLog("[Assert] %s , Error! (No return) hr=%x", call, static_cast<unsigned>(hr));
     return hr;
 }
 
-}  // namespace pixora::detail
+}  // namespace detail
+}  // namespace pixora
 
 // For a pointer the caller had to give.
-#define CHECK_PTR(p)                                            \
-    do {                                                        \
-        if (!(p)) [[unlikely]] {                                \
-            DbgLog("[Assert][_ChkPtrRtn_] %s is nullptr!", #p); \
-            return ::pixora::E_POINTER;                         \
-        }                                                       \
+#define CHECK_PTR(p)                             \
+    do {                                         \
+        if (!(p)) [[unlikely]]                   \
+            return ::pixora::MissingPointer(#p); \
     } while (0)
 
 #define CHECK_PTR_VOID(p)                                           \

@@ -14,7 +14,7 @@ HRESULT CopyRows(const RegionPart& part, Plane<const uint8_t> source, Plane<uint
 }
 
 // The library's copy picks its own instruction set.
-using AcceleratorCopyRows = RegionKernel<Split::Rows, InstructionSets<&CopyRows, &CopyRows, &CopyRows>>;
+using AcceleratorCopyRows = RegionKernel<Split::Rows, OneInstructionSet<&CopyRows>>;
 
 }  // namespace
 

@@ -12,7 +12,7 @@ HRESULT ForEachRow(const MVRECT& rect, Work work) {
         for (int32_t y = part.source.top; y < part.source.bottom; ++y) work(y);
         return S_OK;
     };
-    return detail::RunRegion(rect, rect, Split::Rows, 0, detail::PartCall(rows));
+    return RunRegion(rect, rect, Split::Rows, 0, rows);
 }
 
 // Calls work(band, index) for those of `count` bands of rows that are not empty, and answers the first

@@ -101,8 +101,8 @@ constinit const WorkerLoan kOwnWorkers{
     [] { return static_cast<int32_t>(CurrentInstructionSet()); },
 };
 
-HRESULT detail::RunRegion(const MVRECT& source, const MVRECT& destination, Split split, int32_t parts,
-                          PartCall call) {
+HRESULT RunRegion(const MVRECT& source, const MVRECT& destination, Split split, int32_t parts,
+                  BorrowedFunction<const RegionPart&> call) {
     if (source.IsEmpty() || destination.IsEmpty()) return S_OK;
     const Workers workers;
     const MVRECT& larger = PixelsOf(source) > PixelsOf(destination) ? source : destination;

@@ -48,7 +48,6 @@ struct Region {
     std::optional<MVRECT> source;       // the whole source buffer
     std::optional<MVRECT> destination;  // the whole destination buffer
     int32_t parts = 0;                  // one for about 32,768 pixels; at least one a worker
-    std::optional<Split> split;         // that of the kernel
 };
 
 // How many parts to ask for when each needs memory or a slot of its own. There are four a worker, since the
@@ -61,27 +60,12 @@ int32_t RegionWorkerCount();
 // Calls part(0) to part(count - 1) on the workers, as CThreadPool::Run does. For work that is no region's.
 HRESULT RunParts(int32_t count, PartFunction part);
 
+// Cuts both rectangles into parts, as many as Region tells, and calls call(part) for each on the workers.
+HRESULT RunRegion(const MVRECT& source, const MVRECT& destination, Split split, int32_t parts,
+                  BorrowedFunction<const RegionPart&> call);
+
 // The workers and switches of this module, for a companion.
 extern const WorkerLoan kOwnWorkers;
-
-namespace detail {
-
-class PartCall {
-public:
-    template <class F>
-    explicit PartCall(const F& function)
-        : m_pFunction(&function),
-          m_pCall([](const void* f, const RegionPart& part) { return (*static_cast<const F*>(f))(part); }) {}
-    HRESULT operator()(const RegionPart& part) const { return m_pCall(m_pFunction, part); }
-
-private:
-    const void* m_pFunction;
-    HRESULT (*m_pCall)(const void*, const RegionPart&);
-};
-
-HRESULT RunRegion(const MVRECT& source, const MVRECT& destination, Split split, int32_t parts, PartCall call);
-
-}  // namespace detail
 
 // One function compiled for three instruction sets; see instruction_sets.inl.
 template <auto kPlain, auto kSse41, auto kAvx2>
@@ -91,6 +75,10 @@ struct InstructionSets {
         return set == InstructionSet::Avx2 ? kAvx2 : set == InstructionSet::Sse41 ? kSse41 : kPlain;
     }
 };
+
+// For a function that gains nothing from them.
+template <auto kFunction>
+using OneInstructionSet = InstructionSets<kFunction, kFunction, kFunction>;
 
 #define INSTRUCTION_SETS(...) \
     ::pixora::InstructionSets<&plain::__VA_ARGS__, &sse41::__VA_ARGS__, &avx2::__VA_ARGS__>
@@ -110,9 +98,8 @@ public:
                        const Region& region = {}) {
         const auto kernel = Functions::Choose();
         const auto call = [&](const RegionPart& part) { return kernel(part, source, destination, param); };
-        return detail::RunRegion(region.source.value_or(source.Rect()),
-                                 region.destination.value_or(destination.Rect()),
-                                 region.split.value_or(kSplit), region.parts, detail::PartCall(call));
+        return RunRegion(region.source.value_or(source.Rect()),
+                         region.destination.value_or(destination.Rect()), kSplit, region.parts, call);
     }
 };
 

@@ -94,7 +94,7 @@ HRESULT CountPart(const RegionPart& part, Plane<const int>, Plane<int>, const st
 }
 
 TEST(RegionKernel, MakesTheAskedNumberOfPartsAndSkipsEmptyRegions) {
-    using Kernel = RegionKernel<Split::Rows, InstructionSets<&CountPart, &CountPart, &CountPart>>;
+    using Kernel = RegionKernel<Split::Rows, OneInstructionSet<&CountPart>>;
     std::vector<int32_t> rows(5);
     std::vector<int32_t*> slots;
     for (int32_t& slot : rows) slots.push_back(&slot);
@@ -120,7 +120,7 @@ TEST(RegionKernel, CutsRowsFinelyButNeverFinerThanARow) {
     for (const auto& [region, split, expected] : cases) {
         std::atomic<int32_t> calls = 0;
         const auto count = [&](const RegionPart&) { return ++calls, S_OK; };
-        EXPECT_EQ(S_OK, detail::RunRegion(region, region, split, 0, detail::PartCall(count)));
+        EXPECT_EQ(S_OK, RunRegion(region, region, split, 0, count));
         EXPECT_EQ(expected, calls) << region.Width() << " x " << region.Height();
     }
 }
@@ -130,7 +130,7 @@ HRESULT OutOfMemory(const RegionPart&, Plane<const int>, Plane<int>, const int&)
 }
 
 TEST(RegionKernel, TurnsExceptionsIntoCodesInEveryWay) {
-    using Kernel = RegionKernel<Split::Rows, InstructionSets<&OutOfMemory, &OutOfMemory, &OutOfMemory>>;
+    using Kernel = RegionKernel<Split::Rows, OneInstructionSet<&OutOfMemory>>;
     int pixels[8] = {};
     const Plane<int> plane{pixels, 1, 8, 1};
     EXPECT_EQ(E_OUTOFMEMORY, Kernel::Run(plane, plane, 0));

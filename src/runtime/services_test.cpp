@@ -53,12 +53,6 @@ TEST(Check, LogsTheCodeAndReturns) {
     EXPECT_EQ(E_FAIL, hr);
 }
 
-TEST(Result, FirstFailureWins) {
-    EXPECT_EQ(S_FALSE, FirstFailure(S_OK, S_FALSE));
-    EXPECT_EQ(E_FAIL, FirstFailure(S_FALSE, E_FAIL));
-    EXPECT_EQ(E_FAIL, FirstFailure(E_FAIL, E_OUTOFMEMORY));
-}
-
 TEST(SyncEvent, LetsEveryWaiterThroughUntilItIsReset) {
     CSyncEvent event;
     EXPECT_FALSE(event.Wait(1));

@@ -7,7 +7,6 @@
 #include <optional>
 #include <span>
 #include <thread>
-#include <type_traits>
 #include <vector>
 
 #include "pixora/result.h"
@@ -22,22 +21,25 @@ public:
     virtual HRESULT Run() = 0;
 };
 
-// A borrowed function of a part's index. It must outlive the call it is handed to.
-class PartFunction {
+// A function that is only looked at. It must outlive the call it is handed to.
+template <class Argument>
+class BorrowedFunction {
 public:
     template <class F>
-    requires(!std::is_same_v<std::remove_cvref_t<F>, PartFunction>) PartFunction(F&& function)
-        : m_pFunction(const_cast<void*>(static_cast<const void*>(&function))),
-          m_pCall([](void* f, int32_t index) -> HRESULT {
-              return (*static_cast<std::remove_reference_t<F>*>(f))(index);
+    BorrowedFunction(const F& function)
+        : m_pFunction(&function), m_pCall([](const void* f, Argument argument) -> HRESULT {
+              return (*static_cast<const F*>(f))(argument);
           }) {}
 
-    HRESULT operator()(int32_t index) const { return m_pCall(m_pFunction, index); }
+    HRESULT operator()(Argument argument) const { return m_pCall(m_pFunction, argument); }
 
 private:
-    void* m_pFunction;
-    HRESULT (*m_pCall)(void*, int32_t);
+    const void* m_pFunction;
+    HRESULT (*m_pCall)(const void*, Argument);
 };
+
+// Takes the index of a part.
+using PartFunction = BorrowedFunction<int32_t>;
 
 // Spreads work over the processors. Any number of threads may use one pool at once; each call returns when
 // its own parts are done. Workers are started when first needed and then kept.

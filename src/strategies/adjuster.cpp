@@ -22,10 +22,6 @@ std::unique_ptr<Base> Make(int32_t type) {
     return makers[type > 0 && type < static_cast<int32_t>(sizeof...(Strategies)) ? type : 0]();
 }
 
-bool Covers(const PixelBuffer& buffer, const PixelBuffer& other) {
-    return buffer.nWidth >= other.nWidth && buffer.nHeight >= other.nHeight;
-}
-
 }  // namespace
 
 CBasicAdjuster::CBasicAdjuster(int32_t curveType, int32_t mappingType)
@@ -192,7 +188,7 @@ HRESULT CBasicAdjuster::m_fnCheckApply(const PixelBuffer& pixelBufferSrc,
     CHECK_PTR(pixelBufferSrc.pBuffer);
     CHECK_PTR(pixelBufferDst.pBuffer);
     CHECK_PTR(m_pMappingStrategy);
-    return Covers(pixelBufferDst, pixelBufferSrc) ? S_OK : E_INVALIDARG;
+    return Contains(pixelBufferDst.Rect(), pixelBufferSrc.Rect()) ? S_OK : E_INVALIDARG;
 }
 
 HRESULT CBasicAdjuster::m_fnApply(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
@@ -234,7 +230,7 @@ HRESULT CRGBDetailColorAdjuster::m_fnCheckDetail(const PixelBuffer& pixelBufferS
     const HRESULT hr = m_fnCheckApply(pixelBufferSrc, pixelBufferDst);
     if (FAILED(hr)) return hr;
     CHECK_PTR(pixelBufferGrad.pBuffer);
-    return Covers(pixelBufferGrad, pixelBufferSrc) ? S_OK : E_INVALIDARG;
+    return Contains(pixelBufferGrad.Rect(), pixelBufferSrc.Rect()) ? S_OK : E_INVALIDARG;
 }
 
 HRESULT CRGBDetailColorAdjuster::ApplyMappingWithGradient(const PixelBuffer& pixelBufferSrc,

@@ -6,8 +6,8 @@ namespace pixora {
 // n over k.
 double BinomialCoefficient(int n, int k);
 
-// A Bezier curve over evenly spaced control values P, at t from 0 to 1. C holds BinomialCoefficient(count -
-// 1, i).
+// A Bezier curve over evenly spaced control values P, at t from 0 to 1.
+// C[i] is BinomialCoefficient(count - 1, i).
 double BezierCurveValue(double t, const double* P, int count, const double* C);
 
 // The polynomial through all points. Two equal abscissae give an infinity or not-a-number.
@@ -24,8 +24,9 @@ double HermiteSegmentValue(double x0, double y0, double x1, double y1, double m0
 // the curve. 0 left of the first point, level right of the last.
 double C1SplineValue(const double* X, const double* Y, const double* S, int count, double x);
 
-// Solves n equations whose row i reads dMatrix[i][0] · x[i - 1] + dMatrix[i][1] · x[i] + dMatrix[i][2] · x[i
-// + 1] = v[i]. Overwrites dMatrix and v. Answers 1, or 0 for a null argument.
+// Solves n equations, of which number i reads
+//     dMatrix[i][0] · x[i - 1] + dMatrix[i][1] · x[i] + dMatrix[i][2] · x[i + 1] = v[i].
+// Overwrites dMatrix and v. Answers 1, or 0 for a null argument.
 int SolveTridiagonalSystem(int n, double (*dMatrix)[3], double* v, double* x);
 
 // The normal distribution around 0; sigma is positive.

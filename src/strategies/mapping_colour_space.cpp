@@ -63,7 +63,7 @@ HRESULT Apply(const CMappingStrategy& strategy, CMappingStrategy::Source source,
     const RuleTable* pTable = nullptr;
     const HRESULT hr = strategy.GetRuleTable(pTable);
     if (FAILED(hr)) return hr;
-    using Functions = InstructionSets<&MapColours<kRule>, &MapColours<kRule>, &MapColours<kRule>>;
+    using Functions = OneInstructionSet<&MapColours<kRule>>;
     return RegionKernel<Split::Rows, Functions>::Run(source, destination, *pTable);
 }
 

@@ -9,6 +9,7 @@
 #include "platform/pages.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
+#include "runtime/rect.h"
 #include "runtime/region_kernel.h"
 
 namespace pixora {
@@ -56,11 +57,7 @@ HRESULT CMaskMorphStrategy::Morph(const uint8_t* pInput, uint8_t* pOutput, int32
     if (nImgWidth < 1 || nImgHeight < 1) return S_OK;
     Plane<const uint8_t> source{pInput, nImgWidth, nImgHeight, static_cast<size_t>(nImgStride)};
     const Plane<uint8_t> destination{pOutput, nImgWidth, nImgHeight, static_cast<size_t>(nImgStride)};
-    MVRECT area = source.Rect();
-    if (!rectROI.IsEmpty()) {
-        area = {std::max(0, rectROI.left), std::max(0, rectROI.top), std::min(nImgWidth, rectROI.right),
-                std::min(nImgHeight, rectROI.bottom)};
-    }
+    const MVRECT area = rectROI.IsEmpty() ? source.Rect() : Intersection(source.Rect(), rectROI);
 
     // A disc that covers the whole plane from each of its corners changes nothing more when it grows.
     const int64_t covering = int64_t{nImgWidth} + nImgHeight;

@@ -34,7 +34,9 @@ public:
     template <class T>
     T& Get() {
         const std::lock_guard lock(m_lock);
-        if (T* found = Find<T>()) return *found;
+        for (const Object& known : m_objects) {
+            if (known.type == typeid(T)) return *static_cast<T*>(known.pointer.get());
+        }
         std::shared_ptr<T> object;
         if constexpr (std::constructible_from<T, Kept&>) {
             object = std::make_shared<T>(*this);
@@ -45,16 +47,6 @@ public:
         if constexpr (std::derived_from<T, RenderWatcher>) watcher = object.get();
         m_objects.push_back({typeid(T), object, watcher});
         return *object;
-    }
-
-    // Null if nobody has asked for it yet.
-    template <class T>
-    T* Find() const {
-        const std::lock_guard lock(m_lock);
-        for (const Object& object : m_objects) {
-            if (object.type == typeid(T)) return static_cast<T*>(object.pointer.get());
-        }
-        return nullptr;
     }
 
     void BeginRender(const SourceInfo& source) {
@@ -71,7 +63,7 @@ private:
         RenderWatcher* watcher;
     };
 
-    mutable std::recursive_mutex m_lock;
+    std::recursive_mutex m_lock;
     std::vector<Object> m_objects;
 };
 

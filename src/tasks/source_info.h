@@ -43,7 +43,6 @@ struct SourceInfo {
     MVRECT rectOutput;  // what it must produce. In place, the rest of the input may be left in any state.
     MVRECT rectBlock;   // the block's own share of the result
     int32_t nBlockIndex = 0;
-    int32_t nBlockCount = 1;
     int32_t nBlockOverlap = 0;  // the most rows that the inputs of two neighbouring blocks share
 
     // Where the output lies in the input buffer.

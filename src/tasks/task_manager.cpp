@@ -3,16 +3,10 @@
 #include <algorithm>
 
 #include "tasks/task_order.h"
+#include "tasks/task_role.h"
 
 namespace pixora {
 namespace {
-
-constexpr int32_t kKindBits = 0xF;
-
-bool IsAdjustmentOrQuery(TaskID task) {
-    const int32_t kind = task & kKindBits;
-    return kind == 1 || kind == 3;
-}
 
 bool IsSingleInstance(TaskID task) {
     switch (task) {
@@ -33,7 +27,7 @@ bool IsSingleInstance(TaskID task) {
         case TASK_RELEASE_DENOISE:
             return true;
         default:
-            return IsAdjustmentOrQuery(task);
+            return RoleOf(task) == TaskRole::Adjustment || RoleOf(task) == TaskRole::Query;
     }
 }
 

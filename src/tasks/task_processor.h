@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 
 #include "pixel/pixel_buffer.h"
 #include "pixora/result.h"
@@ -62,9 +63,9 @@ public:
     CBaseTaskProcessor(const CBaseTaskProcessor&) = delete;
     CBaseTaskProcessor& operator=(const CBaseTaskProcessor&) = delete;
 
-    void Connect(const TaskRow& row, const CBaseEffect* engine, ImageServices& services) {
+    void Connect(const TaskRow& row, std::shared_ptr<const CBaseEffect> engine, ImageServices& services) {
         m_pRow = &row;
-        m_pEngine = engine;
+        m_pEngine = std::move(engine);
         m_pServices = &services;
     }
 
@@ -131,7 +132,7 @@ protected:
 
     ImageServices& services() const { return *m_pServices; }
 
-    const CBaseEffect* m_pEngine = nullptr;
+    std::shared_ptr<const CBaseEffect> m_pEngine;
 
 private:
     const TaskKind m_kind;

@@ -32,7 +32,7 @@ void TaskTable::DropUnlinked(TaskList& infoTasks, const TaskList& tasks) const {
     });
 }
 
-const CBaseEffect* CEffectHandler::GetEffectByID(const TaskRow& row) {
+std::shared_ptr<const CBaseEffect> CEffectHandler::GetEffectByID(const TaskRow& row) {
     if (!row.makeEngine) return nullptr;
     std::lock_guard lock(m_lock);
     auto& engine = m_engines[{row.eTaskID, row.nVersion}];
@@ -43,7 +43,7 @@ const CBaseEffect* CEffectHandler::GetEffectByID(const TaskRow& row) {
         engine = row.makeEngine();
         DbgLog("%s: %f ", "effect class ctor", platform::Seconds() - start);
     }
-    return engine.get();
+    return engine;
 }
 
 void CEffectHandler::m_fnReleaseAllEffects() {

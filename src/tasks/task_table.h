@@ -81,14 +81,14 @@ private:
 // The engines of an engine object: one for each task and version, made when first asked for.
 class CEffectHandler {
 public:
-    const CBaseEffect* GetEffectByID(const TaskRow& row);
+    std::shared_ptr<const CBaseEffect> GetEffectByID(const TaskRow& row);
 
-    // Only while no image holds a processor.
+    // One that a processor still has ends with that.
     void m_fnReleaseAllEffects();
 
 private:
     std::mutex m_lock;
-    std::map<std::pair<TaskID, int32_t>, std::unique_ptr<CBaseEffect>> m_engines;
+    std::map<std::pair<TaskID, int32_t>, std::shared_ptr<const CBaseEffect>> m_engines;
 };
 
 // Finds the processor of a task for one image and keeps it. Only the thread that plans a render may ask for

@@ -28,7 +28,7 @@ HRESULT TakeLuma(const RegionPart& part, Plane<const uint16_t> pixels, Plane<uin
 
 // The conversions of a run choose their own instruction set.
 template <auto kFunction>
-using Kernel = RegionKernel<Split::Rows, InstructionSets<kFunction, kFunction, kFunction>>;
+using Kernel = RegionKernel<Split::Rows, OneInstructionSet<kFunction>>;
 
 }  // namespace
 

@@ -86,7 +86,7 @@ HRESULT RunRows(const MVRECT& rect, const Arguments&... arguments) {
     const auto kernel = Functions::Choose();
     const auto call = [&](const RegionPart& part) { return kernel(part.source, arguments...); };
     if (int64_t{rect.Width()} * rect.Height() < 8192) return kernel(rect, arguments...);
-    return detail::RunRegion(rect, rect, Split::Rows, 0, detail::PartCall(call));
+    return RunRegion(rect, rect, Split::Rows, 0, call);
 }
 
 int32_t CountLevels(int32_t nImgWidth, int32_t nImgHeight) {

@@ -120,7 +120,7 @@ HRESULT CSaturationControl::m_fnSaturate8Bit(const PixelBuffer& pixelBufferSrc,
     CHECK_HR(adjuster.SetBoundary(pixelBufferSrc.nChannelBoundary));
     CHECK_HR(adjuster.SetSaturation(nSaturation));
     constexpr auto kKernel = &MapChroma;
-    return RegionKernel<Split::Rows, InstructionSets<kKernel, kKernel, kKernel>>::Run(
+    return RegionKernel<Split::Rows, OneInstructionSet<kKernel>>::Run(
         pixelBufferSrc.View(), pixelBufferDst.View(), {m_RGBColorContext, adjuster.Table()});
 }
 
