@@ -36,36 +36,40 @@ HRESULT Render(const EnginePtr& engine, int32_t image, HostPixels& output) {
     return engine->Image_RunAllTask(image, kBuffer, {});
 }
 
+struct Dice : std::minstd_rand {
+    int32_t Between(int32_t lowest, int32_t highest) {
+        return lowest + static_cast<int32_t>((*this)() % (highest - lowest + 1));
+    }
+};
+
+void MoveSliders(TrTaskInfo& edits, TaskID task, Dice& random) {
+    switch (task) {
+        case TASK_WHITE_BALANCE:
+            edits.whiteBalanceSetting.nTemperature = random.Between(3000, 9000);
+            edits.whiteBalanceSetting.nTint = random.Between(-50, 50);
+            break;
+        case TASK_TONE:
+            edits.toneSetting.dExposure = random.Between(1, 20) / (random() % 2 ? 10.0 : -10.0);
+            edits.toneSetting.nContrast = random.Between(-50, 50);
+            edits.toneSetting.nWhitePoint = random.Between(-1, 1) * 30;
+            break;
+        case TASK_TONE_CURVE_RGB:
+            edits.toneCurveRGBSetting.nShadows = random.Between(-1, 1) * 40;
+            edits.toneCurveRGBSetting.nLights = random.Between(-50, 50);
+            break;
+        case TASK_SATURATION:
+            edits.saturationSetting.nSaturation = random.Between(-1, 1) * 60;
+            break;
+        default:
+            edits.sharpnessSetting.nAmount = random.Between(0, 3) * 30;
+            edits.sharpnessSetting.fRadius = static_cast<float>(random.Between(1, 4));
+            edits.sharpnessSetting.fInfoRadius = static_cast<float>(random.Between(7, 8));
+            edits.sharpnessSetting.nMask = random.Between(0, 1) * 50;
+    }
+}
+
 TEST(Edits, ARenderShowsThemAsTheyAreNowWhateverWasBefore) {
-    std::minstd_rand random(1);
-    const auto between = [&](int32_t lowest, int32_t highest) {
-        return lowest + static_cast<int32_t>(random() % (highest - lowest + 1));
-    };
-    const auto moveSliders = [&](TrTaskInfo& edits, TaskID task) {
-        switch (task) {
-            case TASK_WHITE_BALANCE:
-                edits.whiteBalanceSetting.nTemperature = between(3000, 9000);
-                edits.whiteBalanceSetting.nTint = between(-50, 50);
-                break;
-            case TASK_TONE:
-                edits.toneSetting.dExposure = between(1, 20) / (random() % 2 ? 10.0 : -10.0);
-                edits.toneSetting.nContrast = between(-50, 50);
-                edits.toneSetting.nWhitePoint = between(-1, 1) * 30;
-                break;
-            case TASK_TONE_CURVE_RGB:
-                edits.toneCurveRGBSetting.nShadows = between(-1, 1) * 40;
-                edits.toneCurveRGBSetting.nLights = between(-50, 50);
-                break;
-            case TASK_SATURATION:
-                edits.saturationSetting.nSaturation = between(-1, 1) * 60;
-                break;
-            default:
-                edits.sharpnessSetting.nAmount = between(0, 3) * 30;
-                edits.sharpnessSetting.fRadius = static_cast<float>(between(1, 4));
-                edits.sharpnessSetting.fInfoRadius = static_cast<float>(between(7, 8));
-                edits.sharpnessSetting.nMask = between(0, 1) * 50;
-        }
-    };
+    Dice random;
     constexpr TaskID kTasks[] = {TASK_WHITE_BALANCE, TASK_TONE, TASK_TONE_CURVE_RGB, TASK_SATURATION,
                                  TASK_SHARPNESS};
 
@@ -81,22 +85,22 @@ TEST(Edits, ARenderShowsThemAsTheyAreNowWhateverWasBefore) {
 
     int32_t nUnlike = 0;
     for (int32_t step = 0; step < 200; ++step) {
-        const int32_t image = between(0, 1);
+        const int32_t image = random.Between(0, 1);
         Desk& desk = desks[image];
         if (step % 20 == 0) {
-            const int32_t bCaches = between(0, 1);
+            const int32_t bCaches = random.Between(0, 1);
             EXPECT_EQ(S_OK, engine->ConfigProperty(PROPERTY_ALL_CACHES, sizeof(bCaches), &bCaches));
         }
-        if (between(0, 19) == 0) {
+        if (random.Between(0, 19) == 0) {
             EXPECT_EQ(S_OK, engine->Image_ClearTask(image, kBuffer));
             desk.moved.clear();
         }
-        const TaskID task = kTasks[between(0, 4)];
+        const TaskID task = kTasks[random.Between(0, 4)];
         HostPixels output(kWidth, kHeight), expected(kWidth, kHeight);
-        if (between(0, 4) == 0) {
+        if (random.Between(0, 4) == 0) {
             // A render that fails on its last step, or does not even begin.
             TrTaskInfo refused = desk.edits;
-            moveSliders(refused, TASK_TONE);
+            MoveSliders(refused, TASK_TONE, random);
             refused.eTaskID = TASK_TONE;
             refused.sharpnessSetting.nAmount = 101;
             if (random() % 2) {
@@ -109,10 +113,10 @@ TEST(Edits, ARenderShowsThemAsTheyAreNowWhateverWasBefore) {
             EXPECT_EQ(S_OK, engine->Image_PushTask(image, kBuffer, &refused));
             EXPECT_TRUE(FAILED(Render(engine, image, output)));
             EXPECT_EQ(S_OK, engine->Image_StartRunAllTask(image, kBuffer));
-            moveSliders(desk.edits, refused.eTaskID);
+            MoveSliders(desk.edits, refused.eTaskID, random);
             desk.Push(engine, image, refused.eTaskID);
         }
-        moveSliders(desk.edits, task);
+        MoveSliders(desk.edits, task, random);
         desk.Push(engine, image, task);
         desk.moved.insert(task);
         ASSERT_EQ(S_OK, Render(engine, image, output)) << step;

@@ -65,7 +65,7 @@ protected:
     const testing::EnginePtr m_pEngine = testing::MakeEngine();
 };
 
-TEST_F(HostChecks, NumbersAreFinite) {
+TEST_F(HostChecks, NumbersOfToneAndColourAreFinite) {
     for (const TaskID eTaskID : {TASK_TONE, TASK_TONE_MASK, TASK_EXPOSURE_MASK}) {
         ExpectFinite(eTaskID, [](auto& i) {
             i.toneMaskSetting.nCount = 46;
@@ -117,7 +117,9 @@ TEST_F(HostChecks, NumbersAreFinite) {
         return std::tie(r.fShadowSplit, r.fMiddleSplit, r.fHighlightSplit, r.fPointX[0], r.fPointY[0]);
     });
     ExpectFinite(TASK_CAMERA_CORRECT, [](auto& i) { return std::tie(i.cameraCorrectSetting.dExposure); });
+}
 
+TEST_F(HostChecks, NumbersOfDetailGeometryAndRetouchAreFinite) {
     ExpectFinite(TASK_SHARPNESS, [](auto& i) {
         return std::tie(i.sharpnessSetting.fRadius, i.sharpnessSetting.fInfoRadius);
     });

@@ -207,11 +207,38 @@ TEST(BufferControl, SourceRegionsAreCopied) {
     }
 }
 
-TEST(BufferControl, BadInputStopsAtTheDoor) {
+TEST(BufferControl, BadRegionsAreRefused) {
     HostPicture<uint8_t> host(20, 10, 4);
     host.Pixels().FillWithNoise();
     const auto untouched = host.Pixels();
     OwnedPixelBuffer buffer, out, planes[3];
+    constexpr int32_t kFar = std::numeric_limits<int32_t>::max();
+    const MVRECT regions[] = {{-1, 0, 20, 10}, {0, -1, 20, 10}, {0, 0, 21, 10},
+                              {0, 0, 20, 11},  {7, 0, 7, 10},   {-kFar, 0, kFar, 10}};
+    for (const MVRECT& rect : regions) {
+        SCOPED_TRACE(&rect - regions);
+        BufferData block = host.Block();
+        EXPECT_EQ(E_INVALIDARG, Control::m_fnPreProcessInputBufferROI(block, buffer, rect));
+        EXPECT_EQ(E_INVALIDARG, Control::m_fnPreProcessInputBufferROI(host.Rows(), buffer, rect));
+        EXPECT_EQ(E_INVALIDARG, Control::m_fnPreProcessInputBufferBGR(block, planes, rect));
+        block.rectROI = rect;
+        EXPECT_EQ(E_INVALIDARG, Control::m_fnPreProcessBufferROI(block, block, buffer, out));
+        EXPECT_EQ(E_INVALIDARG, Control::m_fnPostProcessOutputBufferROI(block, buffer));
+    }
+    EXPECT_TRUE(host.Pixels() == untouched);
+
+    ASSERT_EQ(S_OK, CreatePixelBuffer(7, 7, 28, 8, 255, buffer));
+    EXPECT_EQ(E_INVALIDARG, ReadHostRows(host.Rows(), {0, 0, 8, 7}, buffer));
+    EXPECT_EQ(E_INVALIDARG, ReadHostRows(host.Rows(), {0, 0, 7, 8}, buffer));
+    EXPECT_EQ(S_OK, ReadHostRows(host.Rows(), {3, 5, 10, 5}, buffer));
+    EXPECT_EQ(7 * 28, std::count(buffer.pBuffer, buffer.pBuffer + 7 * 28, 0));
+}
+
+TEST(BufferControl, BadInputStopsAtTheDoor) {
+    HostPicture<uint8_t> host(20, 10, 4);
+    host.Pixels().FillWithNoise();
+    const auto untouched = host.Pixels();
+    OwnedPixelBuffer buffer;
     const auto whole = [&](auto change) {
         BufferData block = host.Block();
         change(block);
@@ -222,74 +249,21 @@ TEST(BufferControl, BadInputStopsAtTheDoor) {
         change(rows);
         return Control::m_fnPreProcessInputBuffer(rows, buffer);
     };
-    const auto region = [&](MVRECT rect) {
-        BufferData block = host.Block();
-        const HRESULT hr = Control::m_fnPreProcessInputBufferROI(block, buffer, rect);
-        EXPECT_EQ(hr, Control::m_fnPreProcessInputBufferROI(host.Rows(), buffer, rect));
-        EXPECT_EQ(hr, Control::m_fnPreProcessInputBufferBGR(block, planes, rect));
-        block.rectROI = rect;
-        EXPECT_EQ(hr, Control::m_fnPreProcessBufferROI(block, block, buffer, out));
-        EXPECT_EQ(hr, Control::m_fnPostProcessOutputBufferROI(block, buffer));
-        return hr;
-    };
     const auto writeBack = [&](int32_t width, int32_t height) {
         CreatePixelBuffer(width, height, width * 4, 8, 255, buffer);
         return Control::m_fnPostProcessOutputBuffer(host.Block(), buffer);
-    };
-    const auto read = [&](MVRECT rect) {
-        CreatePixelBuffer(7, 7, 28, 8, 255, buffer);
-        const HRESULT hr = ReadHostRows(host.Rows(), rect, buffer);
-        EXPECT_EQ(7 * 28, std::count(buffer.pBuffer, buffer.pBuffer + 7 * 28, 0));
-        return hr;
     };
     const auto pixel = [&](int32_t x, int32_t y) {
         uint16_t RGB[3];
         return Control::m_fnGetPixelRGB(host.Rows(), x, y, RGB);
     };
-    constexpr int32_t kFar = std::numeric_limits<int32_t>::max();
     const std::pair<HRESULT, std::function<HRESULT()>> cases[] = {
         {E_POINTER, [&] { return whole([](BufferData& data) { data.pBuffer = nullptr; }); }},
         {E_POINTER, [&] { return chunk([](BufferDataChunk& data) { data.ppBuffer = nullptr; }); }},
         {E_NOTIMPL, [&] { return whole([](BufferData& data) { data.ePixelFormat = PF_GRAY16; }); }},
         {E_NOTIMPL, [&] { return chunk([](BufferDataChunk& data) { data.ePixelFormat = PF_BGR24; }); }},
-        {E_INVALIDARG,
-         [&] {
-             return region({-1, 0, 20, 10});
-         }},
-        {E_INVALIDARG,
-         [&] {
-             return region({0, -1, 20, 10});
-         }},
-        {E_INVALIDARG,
-         [&] {
-             return region({0, 0, 21, 10});
-         }},
-        {E_INVALIDARG,
-         [&] {
-             return region({0, 0, 20, 11});
-         }},
-        {E_INVALIDARG,
-         [&] {
-             return region({7, 0, 7, 10});
-         }},
-        {E_INVALIDARG,
-         [&] {
-             return region({-kFar, 0, kFar, 10});
-         }},
         {E_FAIL, [&] { return writeBack(19, 10); }},
         {E_FAIL, [&] { return writeBack(20, 11); }},
-        {E_INVALIDARG,
-         [&] {
-             return read({0, 0, 8, 7});
-         }},
-        {E_INVALIDARG,
-         [&] {
-             return read({0, 0, 7, 8});
-         }},
-        {S_OK,
-         [&] {
-             return read({3, 5, 10, 5});
-         }},
         {E_INVALIDARG, [&] { return pixel(20, 0); }},
         {E_INVALIDARG, [&] { return pixel(0, -1); }},
         {E_POINTER, [&] { return Control::m_fnGetPixelRGB(host.Block(), 0, 0, nullptr); }},

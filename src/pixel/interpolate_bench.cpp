@@ -1,20 +1,7 @@
 #include "pixel/interpolate.h"
 
+#include "pixel/interpolate_testing.h"
 #include "runtime/bench_support.h"
-#include "runtime/region_kernel.h"
-
-namespace pixora {
-namespace {
-
-struct Turn {
-    float x, y, cosine, sine;
-};
-
-}  // namespace
-}  // namespace pixora
-
-#define PIXORA_INL "pixel/interpolate_test.inl"
-#include "runtime/instruction_sets.inl"
 
 namespace pixora {
 namespace {

@@ -6,20 +6,8 @@
 #include <cmath>
 #include <limits>
 
+#include "pixel/interpolate_testing.h"
 #include "runtime/kernel_testing.h"
-
-namespace pixora {
-namespace {
-
-struct Turn {
-    float x, y, cosine, sine;
-};
-
-}  // namespace
-}  // namespace pixora
-
-#define PIXORA_INL "pixel/interpolate_test.inl"
-#include "runtime/instruction_sets.inl"
 
 namespace pixora {
 namespace {

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "pixel/buffer_control.h"
 #include "tasks/effect_data_pool.h"
 #include "tasks/task_table.h"
 
@@ -53,16 +54,8 @@ public:
     }
 
     static SourceInfo SourceOf(const PixelBuffer& buffer) {
-        BufferData rows;
-        rows.pBuffer = reinterpret_cast<uint8_t*>(buffer.pBuffer);
-        rows.nWidth = buffer.nWidth;
-        rows.nHeight = buffer.nHeight;
-        rows.nStride = buffer.nStride * 2;
-        rows.nColorDepth = buffer.nColorDepth;
-        rows.nChannelBoundary = buffer.nChannelBoundary;
-        rows.ePixelFormat = PF_BGRA64;
-        rows.eColorSpace = buffer.eColorSpace;
-        SourceInfo source{.source = rows, .nMasterWidth = buffer.nWidth, .nMasterHeight = buffer.nHeight};
+        SourceInfo source{
+            .source = AsHostPicture(buffer), .nMasterWidth = buffer.nWidth, .nMasterHeight = buffer.nHeight};
         source.render.rectFront = source.rectInput = source.rectOutput = source.rectBlock = buffer.Rect();
         return source;
     }
