@@ -11,9 +11,6 @@ public:
     CInternalCacheBuffer() : CBaseTaskProcessor(TaskKind{.bOnlyLooks = true}) {}
 
     bool IsInPlace() const override { return true; }
-    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
-        return a.IsEqual(&b);
-    }
 
 private:
     HRESULT ProcessTask(const SourceInfo& sourceInfo, const CBaseTaskInfo& task, BaseTaskData&,

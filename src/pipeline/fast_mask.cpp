@@ -15,13 +15,6 @@ bool NeedsWholeRegion(const CBaseTaskInfo& task) {
            id != TASK_TONE_CURVE_TAT_MAP;
 }
 
-// Some tasks tell the caches that they are never the same. Here they are while their settings stay.
-bool StaysTheSame(const PlannedTask& then, const PlannedTask& now) {
-    if (now.processor->IsSameSetting(*now.setting, *now.setting)) return IsSameTask(then, now);
-    return IsSameTask(then, {now.setting, nullptr, now.nRevision}) &&
-           MasksOf(*then.setting) == MasksOf(*now.setting);
-}
-
 // Where a change of the task's input shows in its output. None for a task that moves pixels.
 std::optional<MVRECT> Spread(const PlannedTask& task, const SourceInfo& source, const MVRECT& changed) {
     if (changed.IsEmpty()) return changed;
@@ -70,7 +63,7 @@ bool FastMask::HasOnlyMoreDabs(const Recipe& now) const {
         return a.first == b.first && a.second.revision == b.second.revision;
     };
     return then.rect == now.rect && then.ePixelFormat == now.ePixelFormat &&
-           then.eColorSpace == now.eColorSpace && std::ranges::equal(then.tasks, now.tasks, StaysTheSame) &&
+           then.eColorSpace == now.eColorSpace && AreSameTasks(then.tasks, now.tasks) &&
            std::ranges::equal(then.masks, now.masks, isSameMask) && bMoreDabs;
 }
 

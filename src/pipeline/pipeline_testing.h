@@ -178,9 +178,6 @@ class MeanTask : public CBaseTaskProcessor {
 public:
     MeanTask() : CBaseTaskProcessor(kGlobalTask) {}
     bool IsInPlace() const override { return kInPlace; }
-    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
-        return a.IsEqual(&b);
-    }
     int32_t GetOverlapSize(const SourceInfo&, const CBaseTaskInfo& task) const override {
         return Cast(task).nRadius;
     }

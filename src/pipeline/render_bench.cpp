@@ -28,9 +28,6 @@ class TableTask final : public CBaseTaskProcessor {
 public:
     TableTask() : CBaseTaskProcessor(kGlobalTask) {}
     bool IsInPlace() const override { return true; }
-    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
-        return a.IsEqual(&b);
-    }
 
 private:
     HRESULT ProcessTask(const SourceInfo&, const CBaseTaskInfo& task, BaseTaskData&, const PixelBuffer& input,

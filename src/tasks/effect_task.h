@@ -28,9 +28,6 @@ public:
 
     bool IsInPlace() const override { return engine().IsInPlace(); }
     bool IsNoEffect(const CBaseTaskInfo& task) const final { return HasNoEffect(Cast(task)); }
-    bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const override {
-        return a.IsEqual(&b);
-    }
     int32_t GetOverlapSize(const SourceInfo& sourceInfo, const CBaseTaskInfo& task) const final {
         return OverlapSize(sourceInfo, Cast(task));
     }

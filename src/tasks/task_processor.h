@@ -78,7 +78,7 @@ public:
     virtual bool IsNoEffect(const CBaseTaskInfo& task) const { return task.IsNoEffect(); }
 
     // Whether the task makes the same of a picture with both settings, so that caches may keep what it made.
-    virtual bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const { return false; }
+    virtual bool IsSameSetting(const CBaseTaskInfo& a, const CBaseTaskInfo& b) const { return a.IsEqual(&b); }
 
     // The newest revision of all that the task reads beside its setting and its input.
     Revision GetRevision(const SourceInfo& sourceInfo, const CBaseTaskInfo& task) const;
