@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <type_traits>
 #include <vector>
 
 #include "pixel/angles.h"
@@ -83,7 +85,8 @@ HRESULT Cut(const HostRows& source, const CropRegion& region, const HostRows& de
         return E_FAIL;
     }
 
-    const std::vector<uint8_t*> from = RowsOf(source);
+    std::vector<uint8_t*> from = RowsOf(source);
+    from.push_back(from.back());
     std::vector<uint8_t*> to = RowsOf(destination);
     const Plane<const uint8_t* const> in{from.data(), 1, source.nHeight, 1};
     const Plane<uint8_t*> out{to.data(), destination.nWidth, destination.nHeight, 1};
