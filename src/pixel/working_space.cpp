@@ -4,8 +4,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
+#include "pixel/look_up.h"
+#include "pixel/pixel_words.h"
 #include "pixel/srgb_curve.h"
+#include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 #include "runtime/saturate.h"
@@ -18,18 +22,20 @@ constexpr double kSRGBToProPhoto[3][3] = {
     {0.52302, 0.346692, 0.130288}, {0.08928, 0.8627, 0.04802}, {0.017757, 0.109468, 0.872775}};
 constexpr int32_t kToSRGB[3][3] = {{16845, -6496, -2157}, {-1736, 10232, -304}, {-125, -1151, 9468}};
 
-// The two encodings of the host. Decode gives linear light, Encode takes it in 16 bits.
+// The two encodings of the host. Decode gives linear light. The table that encodes it does without the last
+// kLostBits of 16.
 struct SRGB8 {
     static constexpr uint32_t kToProPhoto[3][3] = {
         {274213, 181766, 68308}, {46808, 452303, 25176}, {9310, 57393, 457585}};
     static constexpr uint32_t kRounding = 16386;
     static constexpr int kShift = 15;
+    static constexpr int kLostBits = 4;
 
     static uint32_t Decode(const CROMMRGBColorContext& context, uint16_t value) {
         return context.m_pixelSRGBFastGammaDecode[std::min<uint16_t>(value, 255)];
     }
-    static uint16_t Encode(const CROMMRGBColorContext& context, int32_t linear) {
-        return context.m_pixelSRGBFastGammaEncode[(linear + 8) >> 4];
+    static const uint16_t* EncodeTable(const CROMMRGBColorContext& context) {
+        return context.m_pixelSRGBFastGammaEncode;
     }
 };
 
@@ -38,12 +44,13 @@ struct SRGB16 {
         {137107, 90883, 34154}, {23404, 226152, 12588}, {4655, 28696, 228793}};
     static constexpr uint32_t kRounding = 32768;
     static constexpr int kShift = 16;
+    static constexpr int kLostBits = 0;
 
     static uint32_t Decode(const CROMMRGBColorContext& context, uint16_t value) {
         return context.m_pixelSRGB64FastGammaDecode[value];
     }
-    static uint16_t Encode(const CROMMRGBColorContext& context, int32_t linear) {
-        return context.m_pixelSRGB64FastGammaEncode[linear];
+    static const uint16_t* EncodeTable(const CROMMRGBColorContext& context) {
+        return context.m_pixelSRGB64FastGammaEncode;
     }
 };
 
@@ -69,11 +76,18 @@ void ToProPhoto(const CROMMRGBColorContext& context, uint16_t& red, uint16_t& gr
                   Encoding::Decode(context, blue), red, green, blue);
 }
 
+// From the sum of a row of kToSRGB. It is rounded twice: to 16 bits, and to those of the table.
+template <class Encoding>
+[[gnu::always_inline]] inline int32_t EncodedIndex(int32_t sum) {
+    constexpr int32_t kLost = Encoding::kLostBits, kHalf = (1 << kLost) / 2;
+    return std::min(std::max((sum + 4096 + (kHalf << 13)) >> (13 + kLost), 0), (65535 + kHalf) >> kLost);
+}
+
 template <class Encoding>
 void FromProPhoto(const CROMMRGBColorContext& context, uint16_t& red, uint16_t& green, uint16_t& blue) {
     const int32_t r = red, g = green, b = blue;
     const auto row = [&](const int32_t(&m)[3]) {
-        return Encoding::Encode(context, std::clamp((m[0] * r + m[1] * g + m[2] * b + 4096) >> 13, 0, 65535));
+        return Encoding::EncodeTable(context)[EncodedIndex<Encoding>(m[0] * r + m[1] * g + m[2] * b)];
     };
     red = row(kToSRGB[0]);
     green = row(kToSRGB[1]);

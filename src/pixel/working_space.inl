@@ -32,32 +32,6 @@ inline __m128i Mix(SRGB16, const CROMMRGBColorContext& context, __m128i pixels) 
                                        _mm_set1_epi32(SRGB16::kRounding)));
 }
 
-// Linear sRGB of four working-space pixels, a channel in each array.
-struct FourColours {
-    uint16_t blue[4], green[4], red[4];
-};
-inline FourColours LinearSRGB(const uint16_t* pixels) {
-    // The multiplication takes signed samples. Each row of the matrix adds up to 8192, so the shift by 32768
-    // comes back as one constant.
-    const __m128i sign = _mm_set1_epi16(INT16_MIN);
-    const __m128i offset = _mm_set1_epi32(32768 * 8192 + 4096);
-    const __m128 first = _mm_castsi128_ps(_mm_xor_si128(LoadTwoPixels(pixels), sign));
-    const __m128 second = _mm_castsi128_ps(_mm_xor_si128(LoadTwoPixels(pixels + 8), sign));
-    const __m128i blueGreen = _mm_castps_si128(_mm_shuffle_ps(first, second, _MM_SHUFFLE(2, 0, 2, 0)));
-    const __m128i redAlpha = _mm_castps_si128(_mm_shuffle_ps(first, second, _MM_SHUFFLE(3, 1, 3, 1)));
-    const auto row = [&](const int32_t(&m)[3]) {
-        const __m128i sum =
-            _mm_add_epi32(_mm_madd_epi16(blueGreen, _mm_set1_epi32(m[1] * 65536 | (m[2] & 65535))),
-                          _mm_madd_epi16(redAlpha, _mm_set1_epi32(m[0] & 65535)));
-        return _mm_srai_epi32(_mm_add_epi32(sum, offset), 13);
-    };
-    FourColours linear;
-    _mm_storeu_si128(reinterpret_cast<__m128i*>(&linear),  // blue and green
-                     _mm_packus_epi32(row(kToSRGB[2]), row(kToSRGB[1])));
-    _mm_storel_epi64(reinterpret_cast<__m128i*>(linear.red), _mm_packus_epi32(row(kToSRGB[0]), offset));
-    return linear;
-}
-
 #endif
 
 // kWidenAlpha brings an alpha of 8 bits to 16.
@@ -94,33 +68,68 @@ HRESULT ToProPhotoRGB(const RegionPart& part, Plane<const In> source, Plane<uint
     return S_OK;
 }
 
+constexpr int32_t kRun = 64;
+
+// Where the blue, green and red of a run of working-space pixels stand in the table of their encoding.
+template <class Encoding>
+inline void FindEncoded(const PixelWords* __restrict pixels, int32_t count,
+                        int32_t (&__restrict index)[3][kRun]) {
+    int32_t i = 0;
+#if PIXORA_SIMD == 2
+    // Two products at once, which takes a quarter off the whole conversion. The multiplication takes signed
+    // samples. Each row of the matrix adds up to 8192, so the shift by 32768 comes back as one constant.
+    for (; i + 8 <= count; i += 8) {
+        const auto four = [&](int32_t first) {
+            return __m256(*reinterpret_cast<const __m256i_u*>(pixels + first) ^ _mm256_set1_epi16(INT16_MIN));
+        };
+        const auto inOrder = [&](__m256 words) { return _mm256_permute4x64_epi64(__m256i(words), 0xd8); };
+        const __m256i blueGreen = inOrder(_mm256_shuffle_ps(four(i), four(i + 4), 0x88));
+        const __m256i redAlpha = inOrder(_mm256_shuffle_ps(four(i), four(i + 4), 0xdd));
+        for (int c = 0; c < 3; ++c) {
+            const auto& m = kToSRGB[2 - c];
+            const Int8 sum =
+                Int8(_mm256_madd_epi16(blueGreen, _mm256_set1_epi32(m[1] * 65536 | (m[2] & 65535)))) +
+                Int8(_mm256_madd_epi16(redAlpha, _mm256_set1_epi32(m[0] & 65535))) + 32768 * 8192;
+            std::memcpy(&index[c][i], &sum, sizeof sum);
+        }
+    }
+#endif
+    for (; i < count; ++i) {
+        for (int c = 0; c < 3; ++c) {
+            const auto& m = kToSRGB[2 - c];
+            index[c][i] = m[0] * pixels[i].Red() + m[1] * pixels[i].Green() + m[2] * pixels[i].Blue();
+        }
+    }
+    for (auto& channel : index) {
+        for (int32_t k = 0; k < count; ++k) channel[k] = EncodedIndex<Encoding>(channel[k]);
+    }
+}
+
 // kStep 3 leaves alpha out, kNarrowAlpha takes its high byte.
 template <class Encoding, class Out, int kStep, bool kNarrowAlpha = false>
 HRESULT ToSRGB(const RegionPart& part, Plane<const uint16_t> source, Plane<Out> destination,
                const CROMMRGBColorContext& context) {
-    const int32_t width = part.source.Width();
+    int32_t index[3][kRun];
+    uint16_t colour[3][kRun];
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        const uint16_t* in = source.At(part.source.left, y);
-        Out* out = destination.At(part.source.left, y);
-        int32_t x = 0;
-#if PIXORA_SIMD
-        for (; x + 4 <= width; x += 4) {
-            const FourColours linear = LinearSRGB(in);
-            for (int i = 0; i < 4; ++i, in += 4, out += kStep) {
-                out[0] = Encoding::Encode(context, linear.blue[i]);
-                out[1] = Encoding::Encode(context, linear.green[i]);
-                out[2] = Encoding::Encode(context, linear.red[i]);
-                if constexpr (kStep == 4) out[3] = kNarrowAlpha ? in[3] >> 8 : in[3];
+        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
+            const int32_t count = std::min(kRun, part.source.right - x);
+            const PixelWords* const in = AsWords(source.At(x, y));
+            Out* const out = destination.At(x, y);
+            FindEncoded<Encoding>(in, count, index);
+            for (int c = 0; c < 3; ++c) LookUp(Encoding::EncodeTable(context), index[c], colour[c], count);
+#pragma GCC ivdep
+            for (int32_t i = 0; i < count; ++i) {
+                const uint32_t blue = colour[0][i], green = colour[1][i], red = colour[2][i];
+                const uint32_t alpha = in[i].redAlpha >> (kNarrowAlpha ? 24 : 16);
+                if constexpr (sizeof(Out) == 2) {
+                    AsWords(out)[i].blueGreen = blue | green << 16;
+                    AsWords(out)[i].redAlpha = red | alpha << 16;
+                } else {
+                    const uint32_t pixel = blue | green << 8 | red << 16 | alpha << 24;
+                    std::memcpy(out + kStep * i, &pixel, kStep);
+                }
             }
-        }
-#endif
-        for (; x < width; ++x, in += 4, out += kStep) {
-            uint16_t blue = in[0], green = in[1], red = in[2];
-            FromProPhoto<Encoding>(context, red, green, blue);
-            out[0] = blue;
-            out[1] = green;
-            out[2] = red;
-            if constexpr (kStep == 4) out[3] = kNarrowAlpha ? in[3] >> 8 : in[3];
         }
     }
     return S_OK;
