@@ -1,15 +1,20 @@
 #include "strategies/mapping.h"
 
+#include <immintrin.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 
+#include "pixel/look_up.h"
 #include "pixel/pixel_words.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
 
 #define PIXORA_INL "strategies/mapping_run.inl"
+#include "runtime/instruction_sets.inl"
+#define PIXORA_INL "strategies/hue_keeping.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "strategies/mapping.inl"
 #include "runtime/instruction_sets.inl"

@@ -27,7 +27,10 @@ HRESULT MapPixels(const RegionPart& part, Plane<const uint16_t> source, Plane<ui
                   const RuleTable& table) {
     const auto map = [&](int32_t, Bgr pixel) { return table.Map(pixel); };
     const auto rule = [&](Bgr pixel, Bgr mapped) { return kRule(table, pixel, mapped); };
-    return ChangePixels(part, source, destination, [&](PixelRun& run, int32_t count, int32_t, int32_t) {
+    const auto change = [&](PixelRun& run, int32_t count, int32_t, int32_t) {
         MapRun(run, count, map, rule);
+    };
+    return ChangePixels(part, source, destination, change, [&](const uint16_t* in, uint16_t* out) {
+        return MapKeepingHues<kRule>(table.entry, 65535, in, out);
     });
 }

@@ -33,16 +33,26 @@ inline void StoreRun(const PixelRun& run, int32_t count, int32_t step, uint16_t*
     }
 }
 
+struct NoShortcut {
+    bool operator()(const uint16_t*, uint16_t*) const { return false; }
+};
+
 // Calls change(run, count, x, y) for all pixels of a part: `count` of them from (x, y) on, which it changes
 // in the run. Behind them the run holds samples of other pixels, which it may change as well.
-template <class Change>
+//
+// A full run of pixels with four samples goes to shortcut(in, out) first, which answers whether it has done
+// the work.
+template <class Change, class Shortcut = NoShortcut>
 HRESULT ChangePixels(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
-                     Change change) {
+                     Change change, Shortcut shortcut = {}) {
     if (source.step < 3 || destination.step < 3) return E_INVALIDARG;
+    const bool bFourSamples = source.step == 4 && destination.step == 4;
     PixelRun run{};
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
         for (int32_t x = part.source.left; x < part.source.right; x += PixelRun::kSize) {
             const int32_t count = std::min(PixelRun::kSize, part.source.right - x);
+            if (bFourSamples && count == PixelRun::kSize && shortcut(source.At(x, y), destination.At(x, y)))
+                continue;
             LoadRun(source.At(x, y), source.step, count, run);
             change(run, count, x, y);
             StoreRun(run, count, destination.step, destination.At(x, y));

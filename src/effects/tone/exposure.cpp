@@ -1,10 +1,13 @@
 #include "effects/tone/exposure.h"
 
+#include <immintrin.h>
+
 #include <algorithm>
 #include <cstring>
 #include <vector>
 
 #include "effects/tone/exposure_task.h"
+#include "pixel/look_up.h"
 #include "pixel/pixel_words.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
@@ -58,6 +61,8 @@ struct MaskedExposure {
 
 #define PIXORA_INL "strategies/mapping_run.inl"
 #include "runtime/instruction_sets.inl"
+#define PIXORA_INL "strategies/hue_keeping.inl"
+#include "runtime/instruction_sets.inl"
 #define PIXORA_INL "effects/tone/exposure_kernels.inl"
 #include "runtime/instruction_sets.inl"
 
@@ -98,6 +103,9 @@ template <class Unit, class Data>
 HRESULT MakeTable(double dEverywhere, Data& data) {
     const auto response = data.pTables->At(Unit::Everywhere(dEverywhere));
     for (uint32_t i = 0; i < data.table.size(); ++i) data.table[i] = static_cast<int32_t>(response[i]);
+    const auto beyond =
+        std::find_if(data.table.begin() + 1, data.table.end(), [](uint32_t entry) { return entry > 65535; });
+    data.table.nLastWithin = static_cast<uint16_t>(beyond - data.table.begin() - 1);
     data.dEverywhere = dEverywhere;
     return S_OK;
 }

@@ -97,7 +97,9 @@ struct ExposureAmounts {
 };
 
 // What each sample becomes.
-using ExposureTable = std::array<int32_t, 65536>;
+struct ExposureTable : std::array<int32_t, 65536> {
+    uint16_t nLastWithin;  // no sample up to this one becomes more than 65535
+};
 
 // The table for the setting's exposure of the whole picture. Other amounts take the slower way of the masks.
 struct CEvenExposureData : CBaseEffectData {

@@ -11,10 +11,13 @@ inline void ExposeRun(PixelRun& run, int32_t count, Map map) {
 // The same amount for all pixels.
 HRESULT ExposeEvenly(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
                      const ExposureTable& table) {
-    return ChangePixels(part, source, destination, [&](PixelRun& run, int32_t count, int32_t, int32_t) {
+    const auto expose = [&](PixelRun& run, int32_t count, int32_t, int32_t) {
         ExposeRun(run, count, [&](int32_t, Bgr pixel) {
             return Bgr{table[pixel.b], table[pixel.g], table[pixel.r]};
         });
+    };
+    return ChangePixels(part, source, destination, expose, [&](const uint16_t* in, uint16_t* out) {
+        return MapKeepingHues<&AvoidHueShiftEX>(table.data(), table.nLastWithin, in, out);
     });
 }
 

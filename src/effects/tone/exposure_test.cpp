@@ -168,6 +168,36 @@ TEST(Exposure, Levels) {
     }
 }
 
+// Row by row the samples reach higher, until some become more than 65535.
+TEST(Exposure, RowsEqualSinglePixels) {
+    constexpr int32_t kWidth = 131, kHeight = 8;
+    auto source = GuardedPlane<uint16_t>(kWidth, kHeight).FillWithNoise();
+    for (int32_t y = 0; y < kHeight; ++y) {
+        for (int32_t i = 0; i < 4 * kWidth; ++i) source.At(i / 4, y, i % 4) /= kHeight - y;
+    }
+    for (const double dEV : {1.0, -0.7}) {
+        const auto expose = [&](const GuardedPlane<uint16_t>& plane, int32_t nStrip) {
+            const CMaskExposureAdjuster6 engine;
+            CExposureData data;
+            CExposureSetting setting;
+            setting.dExposure = dEV;
+            EXPECT_EQ(S_OK, engine.GenerateEffectData(setting, data));
+            for (int32_t x = 0; x < kWidth; x += nStrip) {
+                const PixelBuffer strip = Look(plane).Sub({x, 0, x + nStrip, kHeight});
+                EXPECT_EQ(S_OK, engine.AdjustExposure(strip, strip, {dEV}, {}, data));
+            }
+        };
+        auto expected = source;
+        expose(expected, 1);
+        ExpectSameInEveryWay([&] {
+            auto whole = source;
+            expose(whole, kWidth);
+            EXPECT_TRUE(whole == expected);
+            return whole;
+        });
+    }
+}
+
 // What three masks add up to at a pixel, as an amount for the whole picture that comes to the same.
 double SumInThousandths(double dEverywhere, const std::array<double, 3>& shares) {
     double sum = std::trunc(1000 * dEverywhere + 0.5);

@@ -1,0 +1,124 @@
+// FixHue and AvoidHueShiftEX of mapping_rules.h once more, for AVX2 and a whole run. Tone, curves and even
+// exposure spend their time on them. Here samples stay 16 bits wide, which the compiler cannot be brought to,
+// and that takes a third less time. Follows mapping_run.inl.
+
+#if PIXORA_SIMD == 2
+
+using Words [[gnu::vector_size(32)]] = uint16_t;
+using WordPairs [[gnu::vector_size(32)]] = uint32_t;
+
+inline Words Least(Words a, Words b) {
+    return a < b ? a : b;
+}
+inline Words Most(Words a, Words b) {
+    return a > b ? a : b;
+}
+inline Words Between(Words value, Words a, Words b) {
+    return Most(Least(a, b), Least(Most(a, b), value));
+}
+
+// The colours of sixteen pixels, in an order that needs no move between the halves of a register.
+struct SixteenPixels {
+    Words b, g, r;
+
+    void Load(const uint16_t* pixels) {
+        const auto four = [&](int i) {
+            return _mm256_loadu_ps(reinterpret_cast<const float*>(pixels) + 8 * i);
+        };
+        const auto blueGreen = [&](int i) { return __m256i(_mm256_shuffle_ps(four(i), four(i + 1), 0x88)); };
+        const auto redAlpha = [&](int i) { return __m256i(_mm256_shuffle_ps(four(i), four(i + 1), 0xdd)); };
+        b = Words(LowWords(blueGreen(0), blueGreen(2)));
+        g = Words(HighWords(blueGreen(0), blueGreen(2)));
+        r = Words(LowWords(redAlpha(0), redAlpha(2)));
+    }
+
+    // Alpha stays.
+    void Store(uint16_t* pixels) const {
+        const auto eight = [&](__m256i blueGreen, __m256i red, __m256i_u* out) {
+            out[0] = _mm256_blend_epi16(_mm256_unpacklo_epi32(blueGreen, red), out[0], 0x88);
+            out[1] = _mm256_blend_epi16(_mm256_unpackhi_epi32(blueGreen, red), out[1], 0x88);
+        };
+        auto* const out = reinterpret_cast<__m256i_u*>(pixels);
+        eight(LowWords(__m256i(b), __m256i(g)), __m256i(r), out);
+        eight(HighWords(__m256i(b), __m256i(g)), _mm256_srli_epi32(__m256i(r), 16), out + 2);
+    }
+
+    // One word out of each pair of `a` and of `b`, in turns.
+    static __m256i LowWords(__m256i a, __m256i b) {
+        return _mm256_blend_epi16(a, _mm256_slli_epi32(b, 16), 0xaa);
+    }
+    static __m256i HighWords(__m256i a, __m256i b) {
+        return _mm256_blend_epi16(_mm256_srli_epi32(a, 16), b, 0xaa);
+    }
+};
+
+// part * whole / span, rounded half up, where part is at most span. Single precision misses by less than a
+// hundredth, and the remainder tells on which side of the half the true quotient lies.
+inline WordPairs Share(WordPairs part, WordPairs whole, WordPairs span) {
+    const auto real = [&](WordPairs value) { return _mm256_cvtepi32_ps(__m256i(value)); };
+    const auto below = WordPairs(_mm256_cvttps_epi32(real(part) * real(whole) / real(span)));
+    const auto remainder = Int8(part * whole - below * span);
+    return below - WordPairs(remainder + remainder >= Int8(span));  // true is -1
+}
+
+inline Words PlacesBetween(Words min, Words mid, Words max, Words newMin, Words newMax) {
+    const auto part = WordPairs(mid - min), span = WordPairs(Most(max - min, Words{} + 1));
+    const auto whole = WordPairs(Most(newMin, newMax) - Least(newMin, newMax));
+    const auto way = Words(Share(part & 65535, whole & 65535, span & 65535) |
+                           Share(part >> 16, whole >> 16, span >> 16) << 16);
+    return newMax >= newMin ? newMin + way : newMin - way;
+}
+
+template <auto kRule, auto kOther>
+constexpr bool kIsRule = false;
+template <auto kRule>
+constexpr bool kIsRule<kRule, kRule> = true;
+
+// A shortcut for ChangePixels. It declines other rules, and a run with a sample above nHighest; up to there
+// all entries have 16 bits.
+template <auto kRule, class Entry>
+bool MapKeepingHues(const Entry* table, uint16_t nHighest, const uint16_t* in, uint16_t* out) {
+    constexpr bool kWithinTable = kIsRule<kRule, &AvoidHueShiftEX>;
+    if (!kWithinTable && !kIsRule<kRule, &FixHue>) return false;
+
+    constexpr int32_t kCount = PixelRun::kSize / 16;
+    SixteenPixels pixels[kCount];
+    Words min[kCount], mid[kCount], max[kCount], largest{};
+    for (int32_t i = 0; i < kCount; ++i) {
+        pixels[i].Load(in + 64 * i);
+        const auto& [b, g, r] = pixels[i];
+        min[i] = Least(Least(b, g), r);
+        mid[i] = Between(r, b, g);
+        max[i] = Most(Most(b, g), r);
+        largest = Most(largest, max[i]);
+    }
+    if (_mm256_movemask_epi8(__m256i(largest > nHighest))) return false;
+
+    Words newMin[kCount], mappedMid[kCount], newMax[kCount];
+    const auto map = [&](const Words* samples, Words* mapped) {
+        LookUp(table, reinterpret_cast<const uint16_t*>(samples), reinterpret_cast<uint16_t*>(mapped),
+               PixelRun::kSize);
+    };
+    map(min, newMin);
+    map(max, newMax);
+    if (kWithinTable) map(mid, mappedMid);
+
+    for (int32_t i = 0; i < kCount; ++i) {
+        Words newMid = PlacesBetween(min[i], mid[i], max[i], newMin[i], newMax[i]);
+        if (kWithinTable) newMid = Between(newMid, mid[i], mappedMid[i]);
+        const auto mapped = [&](Words sample) {
+            return sample == mid[i] ? newMid : sample == max[i] ? newMax[i] : newMin[i];
+        };
+        SixteenPixels{mapped(pixels[i].b), mapped(pixels[i].g), mapped(pixels[i].r)}.Store(out + 64 * i);
+    }
+    return true;
+}
+
+#else
+
+template <auto kRule, class Entry>
+bool MapKeepingHues(const Entry*, uint16_t, const uint16_t*, uint16_t*) {
+    return false;
+}
+
+#endif
