@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "face/face_cache.h"
 #include "opencl/memory_pool.h"
 #include "opencl/status.h"
 #include "pipeline/step_time.h"
+#include "runtime/copy_plane.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -17,17 +19,21 @@ class BlockRun::Buffers {
 public:
     Buffers(const RenderPlan& plan, const SourceInfo& sourceInfo) {
         if (std::ranges::any_of(plan.blockTasks, IsTwin)) m_pOpenCL = sourceInfo.render.pOpenCL;
-        const auto count = [this](const std::vector<MVRECT>& rects) {
-            for (const MVRECT& rect : rects) {
-                m_nPixels = std::max(m_nPixels, static_cast<size_t>(rect.Width()) * rect.Height());
+        const auto count = [&](const std::vector<MVRECT>& rects, bool bBelowShared) {
+            for (size_t i = 0; i < rects.size(); ++i) {
+                const size_t rows = rects[i].Height() + (bBelowShared ? plan.SharedRows(i).Height() : 0);
+                m_nPixels = std::max(m_nPixels, rects[i].Width() * rows);
             }
         };
-        count(plan.blocks);
-        for (const TaskGroup& group : plan.groups) {
-            count(group.in);
-            count(group.out);
+        count(plan.blocks, false);
+        for (size_t i = 0; i < plan.groups.size(); ++i) {
+            count(plan.groups[i].in, i < plan.nSharingGroup);
+            count(plan.groups[i].out, i < plan.nSharingGroup);
         }
     }
+
+    OwnedPixelBuffer shared;  // the rows that one block hands down to the next
+    int32_t nRowsAbove = 0;   // the room that Next leaves for them
 
     // Points the buffer to the memory that the last call did not give.
     HRESULT Next(const MVRECT& rect, PixelBuffer& buffer) {
@@ -36,6 +42,7 @@ public:
         buffer.nWidth = rect.Width();
         buffer.nHeight = rect.Height();
         buffer.nStride = rect.Width() * 4;
+        buffer.pBuffer += static_cast<ptrdiff_t>(buffer.nStride) * nRowsAbove;
         return S_OK;
     }
 
@@ -105,6 +112,7 @@ HRESULT BlockRun::RunBlock(int32_t index, Buffers& buffers) const {
     const MVRECT& block = m_plan.blocks[index];
     MVRECT rect = block;  // what the buffer shows
     PixelBuffer buffer;
+    buffers.nRowsAbove = m_plan.SharedRows(index).Height();
     if (!m_plan.snapshot.empty()) {
         rect = m_plan.snapshot[index];
         CHECK_HR(buffers.Next(rect, buffer));
@@ -157,6 +165,7 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
                in.bottom);
         const std::span tasks = std::span(group.tasks).subspan(first);
 
+        if (i > 0 && i == m_plan.nSharingGroup) CHECK_HR(ShareRows(index, buffers, buffer, rect));
         PixelBuffer input = buffer.Sub(RelativeTo(in, rect));
         if (group.bInPlace) {
             CHECK_HR(m_runner.m_fnProcess(tasks, sourceInfo, input, input));
@@ -174,6 +183,21 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
         DbgLog("Group(%zu) End output: (%d, %d, %d, %d)", i, out.left, out.top, out.right, out.bottom);
     }
     return S_OK;
+}
+
+// Completes the input of the sharing group with the rows from above, and keeps those for the block below.
+HRESULT BlockRun::ShareRows(int32_t index, Buffers& buffers, PixelBuffer& buffer, MVRECT& rect) const {
+    if (const int32_t rows = std::exchange(buffers.nRowsAbove, 0)) {
+        buffer.pBuffer -= static_cast<ptrdiff_t>(buffer.nStride) * rows;
+        buffer.nHeight += rows;
+        rect.top -= rows;
+        CHECK_HR(CopyPlane<uint16_t>(buffers.shared.View(), buffer.Sub(buffers.shared.Rect()).View()));
+        buffers.shared = {};
+    }
+    const MVRECT below = m_plan.SharedRows(index + 1);
+    if (below.IsEmpty()) return S_OK;
+    CHECK_HR(CreateScratchBuffer(below.Width(), below.Height(), 4, buffers.shared));
+    return CopyPlane<uint16_t>(buffer.Sub(RelativeTo(below, rect)).View(), buffers.shared.View());
 }
 
 HRESULT BlockRun::m_fnWriteBlockOutput(const MVRECT& block, const PixelBuffer& buffer) const {

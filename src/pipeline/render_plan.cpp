@@ -8,6 +8,7 @@
 #include "runtime/saturate.h"
 #include "runtime/task_names.h"
 #include "runtime/thread_pool_holder.h"
+#include "tasks/masked_task.h"
 #include "tasks/output_task.h"
 #include "tasks/task_manager.h"
 #include "tasks/task_role.h"
@@ -68,6 +69,12 @@ bool IsOneShot(const CBaseTaskInfo& task) {
 
 bool IsDetection(const CBaseTaskInfo& task) {
     return RoleOf(task.eTaskID) == TaskRole::Detection;
+}
+
+MVRECT RenderPlan::SharedRows(size_t block) const {
+    if (nSharingGroup == 0 || block == 0 || block >= blocks.size()) return {};
+    const std::vector<MVRECT>& in = groups[nSharingGroup].in;
+    return Intersection(in[block - 1], in[block]);
 }
 
 HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const {
@@ -413,15 +420,52 @@ void RenderPlanner::m_fnPrepareTaskGroup(RenderPlan& plan) const {
                plan.groups.size() - 1);
         plan.groups.back().tasks.push_back(task);
     }
-    const std::vector<MVRECT>* next = &plan.blocks;
-    for (auto group = plan.groups.rbegin(); group != plan.groups.rend(); ++group) {
-        m_fnPrepareGroupROI(*group, *next);
-        next = &group->in;
+    PlanGroupRects(plan.groups.size(), plan.blocks, plan);
+    ShareMargins(plan);
+}
+
+// Of the first groups, from what the last of them has to leave.
+void RenderPlanner::PlanGroupRects(size_t count, const std::vector<MVRECT>& wanted, RenderPlan& plan) const {
+    for (size_t i = count; i-- > 0;)
+        m_fnPrepareGroupROI(plan.groups[i], i + 1 < count ? plan.groups[i + 1].in : wanted);
+}
+
+// In front of the margin of light, a large picture would be made nearly twice. Not where blocks run side by
+// side, may begin at a snapshot, or lie on a device.
+void RenderPlanner::ShareMargins(RenderPlan& plan) const {
+    const PropertyBlock& properties = m_image.properties;
+    if (!properties[RUN_SBMT] || properties[RUN_CACHE_IMAGE] || m_image.source.render.pOpenCL) return;
+
+    // A block's masks and kept pictures have to cover all that comes behind them.
+    const auto keepsForBlock = [](const PlannedTask& task) {
+        return task.processor->Kind().bOnlyLooks || !MasksOf(*task.setting).empty();
+    };
+    const auto cannotShare = [](const MVRECT& above, const MVRECT& below) {
+        return above.left != below.left || above.right != below.right || above.top > below.top ||
+               above.bottom <= below.top || above.bottom >= below.bottom;
+    };
+    size_t tasksInFront = 0, mostSaved = 0;
+    for (size_t i = 0; i < plan.groups.size(); ++i) {
+        const TaskGroup& group = plan.groups[i];
+        const size_t saved = tasksInFront * group.nBlockOverlap;
+        if (saved > mostSaved && std::ranges::adjacent_find(group.in, cannotShare) == group.in.end()) {
+            mostSaved = saved;
+            plan.nSharingGroup = i;
+        }
+        if (std::ranges::any_of(group.tasks, keepsForBlock)) break;
+        tasksInFront += group.tasks.size();
     }
+    if (plan.nSharingGroup == 0) return;
+
+    std::vector<MVRECT> fresh = plan.groups[plan.nSharingGroup].in;
+    for (size_t i = 0; i < fresh.size(); ++i) fresh[i].top += plan.SharedRows(i).Height();
+    PlanGroupRects(plan.nSharingGroup, fresh, plan);
 }
 
 void RenderPlanner::m_fnPrepareGroupROI(TaskGroup& group, const std::vector<MVRECT>& next) const {
     group.out = next;
+    group.in.clear();
+    group.nBlockOverlap = 0;
     for (const MVRECT& wanted : next) {
         const MVRECT in = InputOf(group.tasks.front(), wanted);
         if (!group.in.empty())

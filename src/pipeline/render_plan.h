@@ -48,6 +48,10 @@ struct RenderPlan {
     std::vector<MVRECT> blocks;
     std::vector<TaskGroup> groups;
 
+    // The margin of this group makes neighbouring blocks share rows of its input. Each block hands them down
+    // to the next, and the groups in front leave them out. 0: every block makes all that it needs.
+    size_t nSharingGroup = 0;
+
     // With a snapshot the blocks begin behind its task, with the kept picture of these rectangles.
     std::vector<MVRECT> snapshot;
     size_t nStartGroup = 0;
@@ -58,6 +62,9 @@ struct RenderPlan {
 
     COutputBufferSetting output;  // where the picture goes; without memory nobody wants it
     const CBaseTaskProcessor* outputProcessor = nullptr;
+
+    // The top of that group's input which a block takes over from the one above.
+    MVRECT SharedRows(size_t block) const;
 };
 
 // Queries and detections answer once and then leave the task list. Outputs are queries.
@@ -102,6 +109,8 @@ private:
     void StartFromSnapshot(size_t start, RenderPlan& plan) const;
     MVRECT InputOf(const PlannedTask& task, const MVRECT& wanted) const;
     void m_fnPrepareTaskGroup(RenderPlan& plan) const;
+    void PlanGroupRects(size_t count, const std::vector<MVRECT>& wanted, RenderPlan& plan) const;
+    void ShareMargins(RenderPlan& plan) const;
     void m_fnPrepareGroupROI(TaskGroup& group, const std::vector<MVRECT>& next) const;
 
     PlannedTask PlanTask(const std::shared_ptr<CBaseTaskInfo>& task) const {

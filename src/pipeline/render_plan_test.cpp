@@ -220,6 +220,21 @@ TEST(RenderPlan, TasksBehindAMarginSeeOnlyTheirBlock) {
     EXPECT_EQ((std::vector<MVRECT>{{0, 50, 12, 256}, block, block, block}), seen);
 }
 
+TEST(RenderPlan, TasksInFrontOfAMarginMakeEachRowOnce) {
+    HostPicture srgb(12, 300, PF_BGRA32, SRGB_SPACE, false, 1), output(12, 300, PF_BGRA32, SRGB_SPACE);
+    Studio studio(srgb.Rows());
+    studio.Image().SetPixelsPerBlock(12 * 101);
+    std::vector<MVRECT> made;
+    const auto first = MakeMean(kInPlace3, 1);
+    first->atStart = [&](const SourceInfo& source) { made.push_back(source.rectOutput); };
+    studio.Push(first);
+    studio.Push(MakeMean(kInPlace5, 60));
+    const SwitchesRestored restored;
+    UseWorkers(3);
+    EXPECT_EQ(S_OK, studio.Render(output));
+    EXPECT_EQ((std::vector<MVRECT>{{0, 0, 12, 160}, {0, 160, 12, 260}, {0, 260, 12, 300}}), made);
+}
+
 template <const TaskKind& kKind>
 struct Step final : EffectTask<CBaseEffect, MeanSetting> {
     Step() : EffectTask(kKind) {}
