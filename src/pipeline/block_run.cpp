@@ -32,6 +32,9 @@ public:
         }
     }
 
+    // Gives the other memory back, so that the next tasks need no fresh pages for their planes.
+    void ReleaseEarlier() { m_pages[m_nCurrent ^ 1] = {}; }
+
     OwnedPixelBuffer shared;  // the rows that one block hands down to the next
     int32_t nRowsAbove = 0;   // the room that Next leaves for them
 
@@ -178,6 +181,7 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
             output.nChannelBoundary = input.nChannelBoundary;
             output.eColorSpace = input.eColorSpace;
             buffer = output;
+            buffers.ReleaseEarlier();
         }
         rect = out;
         DbgLog("Group(%zu) End output: (%d, %d, %d, %d)", i, out.left, out.top, out.right, out.bottom);
