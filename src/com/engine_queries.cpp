@@ -6,11 +6,14 @@
 #include "com/engine_buffers.h"
 #include "com/host_checks.h"
 #include "com/services.h"
-#include "pipeline/pixel_queries.h"
+#include "effects/colour/auto_white_balance.h"
+#include "effects/colour/hue_bands.h"
+#include "effects/tone/tone_curve.h"
 #include "pixel/buffer_control.h"
 #include "pixel/hsv.h"
 #include "pixel/working_space.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
+#include "tasks/no_setting_task.h"
 
 namespace pixora {
 namespace {
@@ -22,7 +25,7 @@ HRESULT EncodeInWorkingSpace(const BufferLayout& buffer, PixelInfo& info) {
                                                              true);
     for (int32_t c = 0; c < 3; ++c) {
         const double encoded = std::pow(1.0 * info.RGB[c] / white, 0.5555555555555556);
-        info.ROMMRGB[c] = SaturatingCast<uint16_t>(encoded * white + 0.5);
+        info.ROMMRGB[c] = Round<uint16_t>(encoded * white);
     }
     return S_OK;
 }
@@ -46,6 +49,50 @@ HRESULT DescribePixel(const Buffer* pInput, int32_t x, int32_t y, PixelInfo* pPi
         };
         RGB8ToHSV(byte(red), byte(green), byte(blue), hue, saturation, value);
     }
+    return S_OK;
+}
+
+// The pixel as HSL colour or the tone curves got it. E_FAIL, with nothing written, where no render kept it.
+HRESULT ReadMap(CImage& image, ImageCacheType eType, int32_t x, int32_t y, PixelInfo& pixelInfo) {
+    std::array<uint16_t, 3> RGB;
+    CHECK_HR(image.WithRenderer([&](Renderer& renderer, const RenderRequest&) {
+        return renderer.Services().buffer.Get<CImageCacheManager>().GetCachePixel(RGB, x, y, eType);
+    }));
+    std::ranges::copy(RGB, pixelInfo.ROMMRGB);
+    return S_OK;
+}
+
+// The white balance that makes the unedited pixel grey. E_INVALIDARG outside the picture.
+HRESULT QueryColorTemperature(CImage& image, int32_t x, int32_t y, TrTaskInfo& resultTaskInfo) {
+    return image.WithRenderer([&](Renderer& renderer, const RenderRequest&) -> HRESULT {
+        const CNoSettingTask task(TASK_DROPPER_TEMPERATURE, resultTaskInfo.eEffectVersion);
+        const auto* const pDropProcessor =
+            dynamic_cast<const Dropper*>(renderer.Factory().GetTaskProcesor(task));
+        CHECK_PTR(pDropProcessor);
+        const HostRows& picture = renderer.Source().source;
+        if (!picture.HasSamples()) return E_INVALIDARG;
+        uint16_t RGB[3];
+        CHECK_HR(CBufferControl::m_fnGetPixelRGB(picture, x, y, RGB));
+        return pDropProcessor->GetDropColorTemperature(RGB, resultTaskInfo.whiteBalanceSetting);
+    });
+}
+
+HRESULT QueryTATMapInfo(CImage& image, int32_t x, int32_t y, PixelInfo& pixelInfo) {
+    CHECK_HR(ReadMap(image, TAT_MAP_CACHE, x, y, pixelInfo));
+    const auto [red, green, blue] = pixelInfo.ROMMRGB;
+    auto& [hue, saturation, value] = pixelInfo.HSV;
+    RGB16ToHSV(red, green, blue, hue, saturation, value);
+    if (saturation != 0)
+        return GetHueWeight(hue, pixelInfo.hueColor1, pixelInfo.hueColor2, pixelInfo.dWeight1,
+                            pixelInfo.dWeight2);
+    pixelInfo.hueColor1 = pixelInfo.hueColor2 = -1;
+    pixelInfo.dWeight1 = pixelInfo.dWeight2 = 0;
+    return S_OK;
+}
+
+HRESULT QueryToneCurveTATMapInfo(CImage& image, int32_t x, int32_t y, PixelInfo& pixelInfo) {
+    CHECK_HR(ReadMap(image, TONE_CURVE_MAP_CACHE, x, y, pixelInfo));
+    CToneCurveControl::GetTonePixelMap(pixelInfo.ROMMRGB, 65535, pixelInfo.dToneWeight);
     return S_OK;
 }
 

@@ -30,6 +30,13 @@ HRESULT BeginOn(Tool& tool, const BufferData& input) {
     return tool.Begin(OrvinImageOf(input));
 }
 
+template <class Tool, class Operation>
+HRESULT CallWithMatte(Tool& tool, Operation operation, const BufferData& hard, const BufferData& matte) {
+    CHECK_PTR(hard.pBuffer);
+    CHECK_PTR(matte.pBuffer);
+    return tool.Call(operation, OrvinMaskOf(hard), OrvinMaskOf(matte));
+}
+
 HRESULT GetOrvinRegion(const BufferData& mask, OrvinRegion& region) {
     CHECK_PTR(mask.pBuffer);
     MVRECT rect;
@@ -353,19 +360,13 @@ HRESULT CPixora::AlphaMatting_Reserved() {
 }
 
 HRESULT CPixora::AlphaMatting_Op15(const BufferData* pHard, const BufferData* pMatte) {
-    const BufferData& hard = OrNone(pHard);
-    const BufferData& matte = OrNone(pMatte);
-    CHECK_PTR(hard.pBuffer);
-    CHECK_PTR(matte.pBuffer);
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op15, OrvinMaskOf(hard), OrvinMaskOf(matte));
+    return CallWithMatte(m_SelectionHandler->alphaMatting, &ISoftMasking::Op15, OrNone(pHard),
+                         OrNone(pMatte));
 }
 
 HRESULT CPixora::AlphaMatting_Op18(const BufferData* pHard, const BufferData* pMatte) {
-    const BufferData& hard = OrNone(pHard);
-    const BufferData& matte = OrNone(pMatte);
-    CHECK_PTR(hard.pBuffer);
-    CHECK_PTR(matte.pBuffer);
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op18, OrvinMaskOf(hard), OrvinMaskOf(matte));
+    return CallWithMatte(m_SelectionHandler->alphaMatting, &ISoftMasking::Op18, OrNone(pHard),
+                         OrNone(pMatte));
 }
 
 HRESULT CPixora::AlphaMatting_Op2() {

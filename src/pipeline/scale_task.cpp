@@ -10,7 +10,7 @@
 #include "retouch/object.h"
 #include "retouch/red_eye.h"
 #include "retouch/spot.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 
 namespace pixora {
 namespace {
@@ -18,7 +18,7 @@ namespace {
 // To the nearest pixel.
 template <class... Value>
 void ScalePixels(float fScale, Value&... values) {
-    ((values = SaturatingCast<int32_t>(static_cast<float>(values) / fScale + 0.5)), ...);
+    ((values = Round(static_cast<float>(values) / fScale)), ...);
 }
 
 // What was there keeps at least a pixel.

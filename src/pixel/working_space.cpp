@@ -12,6 +12,7 @@
 #include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
+#include "runtime/round.h"
 #include "runtime/saturate.h"
 
 namespace pixora {
@@ -265,8 +266,7 @@ HRESULT CROMMRGBColorContext::SRGBToProPhotoRGBDouble(const uint16_t* RGB, uint1
     for (int i = 0; i < 3; ++i) {
         const auto& m = kSRGBToProPhoto[i];
         const double value = m[0] * linear[0] + m[1] * linear[1] + m[2] * linear[2];
-        ProPhotoRGB[i] =
-            SaturatingCast<uint16_t>((bGammaEncode ? EncodeROMM(value) : value) * nOutputBoundary + 0.5);
+        ProPhotoRGB[i] = Round<uint16_t>((bGammaEncode ? EncodeROMM(value) : value) * nOutputBoundary);
     }
     return S_OK;
 }

@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "runtime/check.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "strategies/mapping_colour_space.h"
 #include "strategies/mapping_detail.h"
 
@@ -73,7 +73,7 @@ HRESULT CBasicAdjuster::SetBoundary(int32_t nBoundary) {
 }
 
 int32_t CBasicAdjuster::LevelAt(double fraction) const {
-    return SaturatingCast<int32_t>(fraction * m_nBoundary + 0.5);
+    return Round(fraction * m_nBoundary);
 }
 
 HRESULT CBasicAdjuster::SetCurvePivots(const int32_t* pnX, const int32_t* pnY, int32_t nCount) {

@@ -5,7 +5,7 @@
 #include <new>
 
 #include "runtime/check.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "strategies/curve_math.h"
 
 namespace pixora {
@@ -16,10 +16,6 @@ constexpr int32_t kBezierPoints = 65;
 template <class T>
 std::unique_ptr<T[]> MakeArray(int32_t count) {
     return std::unique_ptr<T[]>(new (std::nothrow) T[count]());
-}
-
-int32_t Rounded(double value) {
-    return SaturatingCast<int32_t>(value + 0.5);
 }
 
 // A value that is no number or far out of range gives 0, not the end of the range: a curve with two pivots at
@@ -54,8 +50,8 @@ HRESULT CCurveStrategy::GetControlPoints(std::vector<int32_t>& x, std::vector<in
     CHECK_PTR(m_pdCtrlPointX);
     CHECK_PTR(m_pdCtrlPointY);
     for (int32_t i = 0; i < m_nCtrlPointCount; ++i) {
-        x.push_back(Rounded(m_pdCtrlPointX[i]));
-        y.push_back(Rounded(m_pdCtrlPointY[i]));
+        x.push_back(Round(m_pdCtrlPointX[i]));
+        y.push_back(Round(m_pdCtrlPointY[i]));
     }
     return S_OK;
 }
@@ -113,7 +109,7 @@ HRESULT CBezierStrategy::SetPivots(const int32_t* pPivotX, const int32_t* pPivot
         start = end;
     };
     for (int32_t j = 0; j < nCount; ++j) {
-        const int32_t index = Rounded(kLast * (static_cast<double>(pPivotX[j]) / nBoundary));
+        const int32_t index = Round(kLast * (static_cast<double>(pPivotX[j]) / nBoundary));
         lineTo(std::clamp(index, 0, kLast), pPivotY[j]);
     }
     lineTo(kLast, nBoundary);
@@ -202,7 +198,7 @@ HRESULT CC1SplineStrategy::GenerateMappingTable(uint32_t* pnMappingTable, int32_
 }
 
 int32_t CC1SplineStrategy::GetValue(int32_t x) const {
-    return Rounded(m_fnValue(x));
+    return Round(m_fnValue(x));
 }
 
 HRESULT CCubicSplineStrategy::SetPivots(const int32_t* pPivotX, const int32_t* pPivotY, int32_t nCount,

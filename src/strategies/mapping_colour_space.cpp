@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "pixel/rgb_context.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 
 namespace pixora {
 namespace {
@@ -13,7 +13,7 @@ using PixelRule = void (*)(const RuleTable& table, const uint16_t* in, uint16_t*
 const CSRGBColorContext kContext(1);
 
 int32_t Rounded(double value, int32_t nBoundary) {
-    return std::clamp(SaturatingCast<int32_t>(value + 0.5), 0, nBoundary);
+    return std::clamp(Round(value), 0, nBoundary);
 }
 
 // The component runs from 0 to kWhite.

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "runtime/check.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 
 namespace pixora {
 namespace {
@@ -141,7 +141,7 @@ HRESULT CRGBDetailMappingStrategy::ApplyMappingDetailFnv(Source source, Destinat
     int32_t dark = 0;
     if (range > 0) {
         const double share = std::max(levels.dMean * 0.8 - levels.dLow, 0.0) / range;
-        dark = std::min(SaturatingCast<int32_t>(share * boundary + 0.5), boundary);
+        dark = std::min(Round(share * boundary), boundary);
     }
     const int32_t base = pTable->entry[dark];
     const int32_t rise = pTable->entry[boundary] - base;

@@ -28,8 +28,7 @@ void MapPixel(const WeightMapping& mapping, const uint16_t* in, uint16_t* out, d
             mapping.pnSatMappingTable[static_cast<int32_t>(saturation * boundary + 0.5)] / boundary;
         saturation += (wanted - saturation) * (1 - left) * mapping.pnSatWeightingTable[max] / boundary;
     }
-    const int32_t newMin =
-        std::min(SaturatingCast<int32_t>(std::max(newMax * (1 - saturation), 0.0) + 0.5), newMid);
+    const int32_t newMin = std::min(Round(std::max(newMax * (1 - saturation), 0.0)), newMid);
     if (max != min) newMid = PlaceBetween(min, mid, max, newMin, newMax);
     c.Write(out, newMax, newMid, newMin, table.nBoundary);
 }
@@ -46,8 +45,7 @@ void MapPixel(const LevelsMapping& mapping, const uint16_t* in, uint16_t* out, d
         const auto i = static_cast<int32_t>(spread + 0.5);
         const double power = Exponential(
             levels.dExpTable, levels.dWeightingTable[i] * weight + levels.dLogTable[table.entry[i]]);
-        return SaturatingCast<int32_t>(
-            std::max((power - mapping.dBase) * mapping.dFactor + levels.dLow, 0.0) + 0.5);
+        return Round(std::max((power - mapping.dBase) * mapping.dFactor + levels.dLow, 0.0));
     };
     int32_t newMax = detailed(max), newMid = detailed(mid), newMin = detailed(min);
     if (max < table.entry[max]) {
@@ -58,7 +56,7 @@ void MapPixel(const LevelsMapping& mapping, const uint16_t* in, uint16_t* out, d
     const double newSaturation = newMax ? (static_cast<double>(newMax) - newMin) / newMax : 0;
     const double oldSaturation = max ? static_cast<double>(max - min) / max : 0;
     const double saturation = 0.4 * newSaturation + 0.6 * oldSaturation;
-    newMin = SaturatingCast<int32_t>(std::max(newMax * (1 - saturation), 0.0) + 0.5);
+    newMin = Round(std::max(newMax * (1 - saturation), 0.0));
     if (max != min) {
         const int32_t hueKept = PlaceBetween(min, mid, max, newMin, newMax);
         newMid = std::min(std::max(hueKept, std::min(newMid, mid)), std::max(newMid, mid));

@@ -1,7 +1,7 @@
 #include "strategies/polygon.h"
 
 #include "runtime/check.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "strategies/flood_fill.h"
 
 namespace pixora {
@@ -17,7 +17,7 @@ void DrawLine(PixelPoint from, PixelPoint to, MaskPlane mask, uint8_t value) {
         left == right ? 0 : static_cast<float>(to.y - from.y) / static_cast<float>(to.x - from.x);
     const float intercept = static_cast<float>(to.y) - static_cast<float>(to.x) * slope;
     const auto nearest = [](float place, int32_t first, int32_t last) {
-        return std::clamp(SaturatingCast<int32_t>(place + 0.5), first, last);
+        return std::clamp(Round(place), first, last);
     };
     for (int32_t x = left; x <= right; ++x)
         *mask.At(x, nearest(static_cast<float>(x) * slope + intercept, top, bottom)) = value;
