@@ -9,6 +9,7 @@
 #include "pixel/hsv.h"
 #include "pixel/working_space.h"
 #include "runtime/check.h"
+#include "runtime/each_row.h"
 #include "runtime/rect.h"
 #include "runtime/round.h"
 #include "strategies/curve_math.h"
@@ -115,7 +116,8 @@ namespace {
 
 using Profiles = std::map<std::tuple<int32_t, int32_t, int32_t>, Profile>;
 
-void MakePatterns(Profiles& profiles) {
+// A lens correction gives the dabs of one stroke many sizes.
+HRESULT MakePatterns(Profiles& profiles) {
     double room = 16e6;  // cells
     for (auto& [key, profile] : profiles) {
         const double reach = static_cast<double>(profile.nReach), cells = (2.0 * reach + 1.0) * (reach + 1.0);
@@ -123,11 +125,13 @@ void MakePatterns(Profiles& profiles) {
         room -= cells;
         const auto width = static_cast<int32_t>(2 * profile.nReach + 1);
         profile.pattern.resize(static_cast<size_t>(cells));
-        for (int64_t row = 0; row <= profile.nReach; ++row) {
-            INSTRUCTION_SETS(CalculateRun)::Choose()(profile, -profile.nReach, row, width,
-                                                     profile.pattern.data() + row * width);
-        }
+        const auto calculate = INSTRUCTION_SETS(CalculateRun)::Choose();
+        const auto makeRow = [&](int64_t row) {
+            calculate(profile, -profile.nReach, row, width, profile.pattern.data() + row * width);
+        };
+        CHECK_HR(ForEachRow({0, 0, width, width / 2 + 1}, makeRow));
     }
+    return S_OK;
 }
 
 }  // namespace
@@ -173,7 +177,7 @@ HRESULT DrawDabs(std::span<const BrushPoint> dabs, bool bInverse, const PixelBuf
         area = Union(area, box);
         bNeedsColours |= dab.bColorAware;
     }
-    MakePatterns(profiles);
+    CHECK_HR(MakePatterns(profiles));
 
     Drawing drawing{{}, bInverse};
     drawing.bands.resize(area.bottom / kBandRows + 1);
