@@ -1,6 +1,9 @@
 #include "pixel/cubic_row.h"
 
+#include <immintrin.h>
+
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "pixel/interpolate.h"
@@ -10,24 +13,17 @@
 namespace pixora {
 namespace {
 
-using Float8 [[gnu::vector_size(32)]] = float;
-using Uint8 [[gnu::vector_size(32)]] = uint32_t;
+constexpr int32_t kRun = ShiftedRun::kSize;
 
-// The weights of four neighbours as polynomials of the fraction, highest power first.
-constexpr float kSlope = 0.25f;  // half the tension
-constexpr float kWeights[4][4] = {{-kSlope, 2 * kSlope, -kSlope, 0},
-                                  {2 - kSlope, kSlope - 3, 0, 1},
-                                  {kSlope - 2, 3 - 2 * kSlope, kSlope, 0},
-                                  {kSlope, -kSlope, 0, 0}};
-
-// Where the pixels of a run are read, in the window's coordinates.
-struct Taps {
-    int32_t column[ShiftedRun::kSize];  // of the pixel to the upper left of the position
-    int32_t row[ShiftedRun::kSize];
-    float across[ShiftedRun::kSize];     // the fraction of x
-    float down[4][ShiftedRun::kSize];    // the weights of the four rows
-    int32_t nearest[ShiftedRun::kSize];  // samples from the first of the 4 x 4 pixels to the nearest alpha
-    int32_t cubic[ShiftedRun::kSize];    // all of these pixels exist
+// Where the pixels of a run are read, filled up to a multiple of eight. Those without room for the cubic
+// kernel read anywhere in the window, and are written again afterwards.
+struct alignas(32) Taps {
+    const uint16_t* first[kRun];  // of the 4 x 4 pixels
+    float across[4][kRun];        // the weights of their columns
+    float down[4][kRun];          // and of their rows
+    int32_t nearest[kRun];        // samples from the first to the nearest alpha
+    int32_t cubic[kRun];          // there is room
+    int32_t nCubic;               // how many have room. If none, only `cubic` is set.
 };
 
 // Writes the samples `first` to `last` of pixel i where the cubic kernel has no room. True if it lies
@@ -48,6 +44,16 @@ bool SampleNearBorder(const PictureWindow& source, const ShiftedRun& run, int32_
     return !detail::IsInside(source.nPictureWidth, source.nPictureHeight, x, y);
 }
 
+uint64_t SampleBorder(const PictureWindow& source, const ShiftedRun& run, const Taps& taps, int32_t first,
+                      int32_t last, uint16_t* pixels) {
+    uint64_t outside = 0;
+    for (int32_t i = 0; taps.nCubic < run.count && i < run.count; ++i) {
+        if (!taps.cubic[i])
+            outside |= uint64_t{SampleNearBorder(source, run, i, first, last, pixels + 4 * i)} << i;
+    }
+    return outside;
+}
+
 }  // namespace
 }  // namespace pixora
 
@@ -62,7 +68,8 @@ uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, uint
 
 uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, int32_t channel,
                         uint16_t* pixels) {
-    return INSTRUCTION_SETS(SampleChannel)::Choose()(source, run, channel, pixels);
+    const auto sample = channel == 0 ? INSTRUCTION_SETS(SampleChannel<0>)::Choose() : channel == 1 ? INSTRUCTION_SETS(SampleChannel<1>)::Choose() : INSTRUCTION_SETS(SampleChannel<2>)::Choose();
+    return sample(source, run, pixels);
 }
 
 }  // namespace pixora

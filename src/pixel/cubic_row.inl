@@ -1,126 +1,181 @@
-inline void FindTaps(const PictureWindow& source, const ShiftedRun& run, Taps& __restrict taps) {
-    const int32_t x = run.x - source.nLeft, y = run.y - source.nTop, stride = source.pixels.nStride;
-    const int32_t lastColumn = source.pixels.nWidth - 3, lastRow = source.pixels.nHeight - 3;
-    const auto split = [](float shift, float& fraction) {
-        constexpr float kFar = 1 << 24;
-        shift = shift > -kFar ? shift : -kFar;
-        shift = shift < kFar ? shift : kFar;
-        int32_t whole = static_cast<int32_t>(shift);
-        whole -= static_cast<float>(whole) > shift;
-        fraction = shift - static_cast<float>(whole);
-        return whole;
-    };
-    for (int32_t i = 0; i < run.count; ++i) {
-        float s, t;
-        const int32_t column = x + i + split(run.dx[i], s), row = y + split(run.dy[i], t);
-        taps.column[i] = column;
-        taps.row[i] = row;
-        taps.across[i] = s;
-        for (int k = 0; k < 4; ++k) {
-            taps.down[k][i] =
-                ((kWeights[k][0] * t + kWeights[k][1]) * t + kWeights[k][2]) * t + kWeights[k][3];
+// Results are made in groups of four lanes: the channels of one pixel, or one channel of four pixels.
+constexpr int32_t kGroups = PIXORA_SIMD == 2 ? 2 : 1;
+using Floats [[gnu::vector_size(16 * kGroups)]] = float;
+using Ints [[gnu::vector_size(16 * kGroups)]] = int32_t;
+using Samples [[gnu::vector_size(16 * kGroups)]] = uint16_t;
+using Pixels [[gnu::vector_size(16 * kGroups)]] = uint64_t;
+
+template <class Vector>
+[[gnu::always_inline]] inline Vector Load(const void* from) {
+    Vector vector;
+    std::memcpy(&vector, from, sizeof vector);
+    return vector;
+}
+
+// Pixels 0 and 2 of a vector, or 1 and 3.
+template <bool kOdd>
+[[gnu::always_inline]] inline Floats Widened(Pixels pixels) {
+    constexpr int a = 4 * kOdd;
+#if PIXORA_SIMD == 2
+    constexpr int b = a + 8;
+    const Samples wide =
+        __builtin_shufflevector(Samples(pixels), Samples{}, a, a + 16, a + 1, a + 17, a + 2, a + 18, a + 3, a + 19,
+                                b, b + 16, b + 1, b + 17, b + 2, b + 18, b + 3, b + 19);
+#else
+    const Samples wide = __builtin_shufflevector(Samples(pixels), Samples{}, a, a + 8, a + 1, a + 9, a + 2, a + 10, a + 3, a + 11);
+#endif
+    return __builtin_convertvector(Ints(wide), Floats);
+}
+
+struct PixelGroups {
+    static constexpr int32_t kPixels = 1;
+
+    [[gnu::always_inline]] static Pixels Read(const Taps& taps, int32_t i, ptrdiff_t offset) {
+        return Load<Pixels>(taps.first[i] + offset);
+    }
+    [[gnu::always_inline]] static float OfOneGroup(const float* weights) { return *weights; }
+    [[gnu::always_inline]] static auto OfEachGroup(const float* weights) {
+#if PIXORA_SIMD == 2
+        const auto two = __m256(_mm256_set1_pd(Load<double>(weights)));
+        return _mm256_permutevar_ps(two, _mm256_setr_epi32(0, 0, 0, 0, 1, 1, 1, 1));
+#else
+        return *weights;
+#endif
+    }
+};
+
+// One channel of four pixels takes the place of a pixel's four channels.
+template <int32_t kChannel>
+struct ChannelGroups {
+    static constexpr int32_t kPixels = 4;
+
+    [[gnu::always_inline]] static Pixels Read(const Taps& taps, int32_t i, ptrdiff_t offset) {
+        Pixels joined{};
+        for (int lane = 0; lane < 4; ++lane) {
+            const auto pixels = Load<Pixels>(taps.first[i + lane] + offset);
+            const int shift = 16 * (lane - kChannel);
+            joined |= (shift < 0 ? pixels >> -shift : pixels << shift) & uint64_t{65535} << 16 * lane;
         }
-        taps.nearest[i] = (t < 0.5f ? stride : 2 * stride) + (s < 0.5f ? 7 : 11);
+        return joined;
+    }
+    [[gnu::always_inline]] static Floats OfOneGroup(const float* weights) {
+#if PIXORA_SIMD == 2
+        return _mm256_broadcast_ps(reinterpret_cast<const __m128*>(weights));
+#else
+        return Load<Floats>(weights);
+#endif
+    }
+    [[gnu::always_inline]] static Floats OfEachGroup(const float* weights) { return Load<Floats>(weights); }
+};
+
+// Sums down, then across, for one vector of groups. The order of the sums decides the last bit.
+template <class Groups>
+[[gnu::always_inline]] inline void Weigh(const Taps& taps, int32_t i, ptrdiff_t stride, float* values) {
+    // A half is all four columns of one of two groups, or two columns of the only one.
+    Floats even[2], odd[2];
+    for (int half = 0; half < 2; ++half) {
+        const int32_t pixel = kGroups == 2 ? i + half * Groups::kPixels : i, column = kGroups == 2 ? 0 : 2 * half;
+        for (int k = 0; k < 4; ++k) {
+            const Pixels row = Groups::Read(taps, pixel, k * stride + 4 * column);
+            const auto weight = Groups::OfOneGroup(taps.down[k] + pixel);
+            const Floats a = Widened<false>(row) * weight, b = Widened<true>(row) * weight;
+            even[half] = k == 0 ? a : even[half] + a;
+            odd[half] = k == 0 ? b : odd[half] + b;
+        }
+    }
+    const auto across = [&](const Floats(&halves)[2], int column) {
+#if PIXORA_SIMD == 2
+        const Floats left = __builtin_shufflevector(halves[0], halves[1], 0, 1, 2, 3, 8, 9, 10, 11);
+        const Floats right = __builtin_shufflevector(halves[0], halves[1], 4, 5, 6, 7, 12, 13, 14, 15);
+#else
+        const Floats left = halves[0], right = halves[1];
+#endif
+        return left * Groups::OfEachGroup(taps.across[column] + i) + right * Groups::OfEachGroup(taps.across[column + 2] + i);
+    };
+    const Floats sum = across(even, 0) + across(odd, 1);
+    std::memcpy(values, &sum, sizeof sum);
+}
+
+// Of the four neighbours, for a tension of 0.5.
+[[gnu::always_inline]] inline void SetWeights(float t, float (&weights)[4][kRun], int32_t i) {
+    constexpr float kSlope = 0.25f;
+    weights[0][i] = ((2 * kSlope - kSlope * t) * t - kSlope) * t;
+    weights[1][i] = ((2 - kSlope) * t + (kSlope - 3)) * t * t + 1;
+    weights[2][i] = (((kSlope - 2) * t + (3 - 2 * kSlope)) * t + kSlope) * t;
+    weights[3][i] = (kSlope * t - kSlope) * t * t;
+}
+
+// The whole part of a shift. One that is wild or no number leaves every picture.
+[[gnu::always_inline]] inline int32_t WholePart(float shift, float& fraction) {
+    constexpr float kFar = 1 << 30;
+    shift = std::abs(shift) < kFar ? shift : -kFar;
+    const float whole = std::floor(shift);
+    fraction = shift - whole;
+    return static_cast<int32_t>(whole);
+}
+
+inline void FindTaps(const PictureWindow& source, const ShiftedRun& run, Taps& __restrict taps) {
+    const PixelBuffer from = source.pixels;
+    const uint32_t x = run.x - source.nLeft - 1, y = run.y - source.nTop - 1;
+    const uint32_t nColumns = std::max(from.nWidth - 3, 0), nRows = std::max(from.nHeight - 3, 0);
+    const int32_t count = run.count, filled = (count + 7) / 8 * 8;
+    uint32_t columns[kRun], rows[kRun];
+    float s[kRun], t[kRun];
+    int32_t nCubic = 0;
+    for (int32_t i = 0; i < count; ++i) {
+        const uint32_t column = x + i + WholePart(run.dx[i], s[i]), row = y + WholePart(run.dy[i], t[i]);
         // A window ends at the picture's border or leaves room, so this is the border test of the picture.
-        taps.cubic[i] = (column >= 1) & (column <= lastColumn) & (row >= 1) & (row <= lastRow);
+        taps.cubic[i] = (column < nColumns) & (row < nRows);
+        nCubic += taps.cubic[i];
+        columns[i] = std::min(column, nColumns - 1);
+        rows[i] = std::min(row, nRows - 1);
     }
+    taps.nCubic = nCubic;
+    if (nCubic == 0) return;
+    for (int32_t i = count; i < filled; ++i) s[i] = t[i] = columns[i] = rows[i] = 0;
+    for (int32_t i = 0; i < filled; ++i) {
+        SetWeights(s[i], taps.across, i);
+        SetWeights(t[i], taps.down, i);
+        taps.nearest[i] = (t[i] < 0.5f ? from.nStride : 2 * from.nStride) + (s[i] < 0.5f ? 7 : 11);
+    }
+    for (int32_t i = 0; i < filled; ++i)
+        taps.first[i] = from.pBuffer + (size_t{rows[i]} * static_cast<uint32_t>(from.nStride) + 4 * columns[i]);
 }
 
-// Two of the channels of 4 x 4 pixels, weighted: the low halves of their words (blue and red) or
-// the high ones (green and alpha). Lanes 0 and 2 add up to the first channel, 1 and 3 to the second.
-template <bool kHigh>
-[[gnu::always_inline]] inline Float4 WeighPixels(const uint16_t* first, ptrdiff_t stride, const Taps& taps,
-                                                 int32_t i) {
-    Float8 sum;
-    for (int k = 0; k < 4; ++k) {
-        Uint8 words;
-        std::memcpy(&words, first + k * stride, sizeof words);
-        words = kHigh ? words >> 16 : words & 65535;
-        const Float8 row = __builtin_convertvector(reinterpret_cast<Int8>(words), Float8);
-        sum = k == 0 ? row * taps.down[k][i] : sum + row * taps.down[k][i];
-    }
-    Float8 weights;
-    for (int power = 0; power < 4; ++power) {
-        const float a = kWeights[0][power], b = kWeights[1][power];
-        const float c = kWeights[2][power], d = kWeights[3][power];
-        const Float8 factor{a, a, b, b, c, c, d, d};
-        weights = power == 0 ? factor : weights * taps.across[i] + factor;
-    }
-    sum *= weights;
-    return __builtin_shufflevector(sum, sum, 0, 1, 2, 3) + __builtin_shufflevector(sum, sum, 4, 5, 6, 7);
-}
-
-inline int32_t Rounded(float value, int32_t nBoundary) {
-    return std::min(std::max(static_cast<int32_t>(value + 0.5f), 0), nBoundary);
+inline void Round(const float* values, int32_t count, int32_t nBoundary, uint16_t* __restrict samples) {
+    for (int32_t i = 0; i < count; ++i)
+        samples[i] = std::min(std::max(static_cast<int32_t>(values[i] + 0.5f), 0), nBoundary);
 }
 
 uint64_t SamplePixels(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels) {
-    const PixelBuffer from = source.pixels;
-    const int32_t count = run.count;
     Taps taps;
     FindTaps(source, run, taps);
-
-    float values[4 * ShiftedRun::kSize];
-    uint16_t alpha[ShiftedRun::kSize];
-    for (int32_t i = 0; i < count; ++i) {
-        Float4 value{};
-        if (taps.cubic[i]) [[likely]] {
-            const uint16_t* first = from.Row(taps.row[i] - 1) + ptrdiff_t{4} * (taps.column[i] - 1);
-            // Of the four rows only the last is not in the cache yet.
-            __builtin_prefetch(first + ptrdiff_t{3} * from.nStride + 8 * ShiftedRun::kSize);
-            __builtin_prefetch(pixels + 4 * i, 1);
-            const Float4 low = WeighPixels<false>(first, from.nStride, taps, i);
-            const Float4 high = WeighPixels<true>(first, from.nStride, taps, i);
-            value = __builtin_shufflevector(low, high, 0, 4, 1, 5) +
-                    __builtin_shufflevector(low, high, 2, 6, 3, 7);
-            alpha[i] = first[taps.nearest[i]];
-        }
-        std::memcpy(values + 4 * i, &value, sizeof value);
+    const int32_t count = taps.nCubic ? run.count : 0;
+    const ptrdiff_t stride = source.pixels.nStride;
+    float values[4 * kRun];
+    uint16_t alpha[kRun];
+    for (int32_t i = 0; i < count; i += kGroups) {
+        // The next row of the output will read one row further down, wherever this one goes.
+        __builtin_prefetch(taps.first[i] + 4 * stride);
+        __builtin_prefetch(pixels + 4 * i, 1);
+        Weigh<PixelGroups>(taps, i, stride, values + 4 * i);
+        for (int32_t g = 0; g < kGroups; ++g) alpha[i + g] = taps.first[i + g][taps.nearest[i + g]];
     }
-    for (int32_t i = 0; i < 4 * count; ++i) pixels[i] = Rounded(values[i], from.nChannelBoundary);
-
-    uint64_t outside = 0;
-    for (int32_t i = 0; i < count; ++i) {
-        if (taps.cubic[i]) [[likely]] {
-            pixels[4 * i + 3] = alpha[i];
-        } else {
-            outside |= uint64_t{SampleNearBorder(source, run, i, 0, 3, pixels + 4 * i)} << i;
-        }
-    }
-    return outside;
+    Round(values, 4 * count, source.pixels.nChannelBoundary, pixels);
+    for (int32_t i = 0; i < count; ++i) pixels[4 * i + 3] = alpha[i];
+    return SampleBorder(source, run, taps, 0, 3, pixels);
 }
 
-uint64_t SampleChannel(const PictureWindow& source, const ShiftedRun& run, int32_t channel,
-                       uint16_t* pixels) {
-    const PixelBuffer from = source.pixels;
-    const int32_t count = run.count;
+template <int32_t kChannel>
+uint64_t SampleChannel(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels) {
     Taps taps;
     FindTaps(source, run, taps);
-
-    float halves[4 * ShiftedRun::kSize];
-    for (int32_t i = 0; i < count; ++i) {
-        Float4 value{};
-        if (taps.cubic[i]) [[likely]] {
-            const uint16_t* first = from.Row(taps.row[i] - 1) + ptrdiff_t{4} * (taps.column[i] - 1);
-            value = channel == 1 ? WeighPixels<true>(first, from.nStride, taps, i)
-                                 : WeighPixels<false>(first, from.nStride, taps, i);
-        }
-        std::memcpy(halves + 4 * i, &value, sizeof value);
-    }
-    uint16_t samples[ShiftedRun::kSize];
-    for (int32_t i = 0; i < count; ++i) {
-        const float* lanes = halves + 4 * i;
-        const float first = lanes[0] + lanes[2], second = lanes[1] + lanes[3];
-        samples[i] = Rounded(channel == 2 ? second : first, from.nChannelBoundary);
-    }
-
-    uint64_t outside = 0;
-    for (int32_t i = 0; i < count; ++i) {
-        if (taps.cubic[i]) [[likely]] {
-            pixels[4 * i + channel] = samples[i];
-        } else {
-            outside |= uint64_t{SampleNearBorder(source, run, i, channel, channel, pixels + 4 * i)} << i;
-        }
-    }
-    return outside;
+    const int32_t count = taps.nCubic ? run.count : 0;
+    float values[kRun];
+    for (int32_t i = 0; i < count; i += 4 * kGroups)
+        Weigh<ChannelGroups<kChannel>>(taps, i, source.pixels.nStride, values + i);
+    uint16_t samples[kRun];
+    Round(values, count, source.pixels.nChannelBoundary, samples);
+    for (int32_t i = 0; i < count; ++i) pixels[4 * i + kChannel] = samples[i];
+    return SampleBorder(source, run, taps, kChannel, kChannel, pixels);
 }
