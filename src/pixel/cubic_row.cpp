@@ -68,7 +68,9 @@ uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, uint
 
 uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, int32_t channel,
                         uint16_t* pixels) {
-    const auto sample = channel == 0 ? INSTRUCTION_SETS(SampleChannel<0>)::Choose() : channel == 1 ? INSTRUCTION_SETS(SampleChannel<1>)::Choose() : INSTRUCTION_SETS(SampleChannel<2>)::Choose();
+    const auto sample = channel == 0   ? INSTRUCTION_SETS(SampleChannel<0>)::Choose()
+                        : channel == 1 ? INSTRUCTION_SETS(SampleChannel<1>)::Choose()
+                                       : INSTRUCTION_SETS(SampleChannel<2>)::Choose();
     return sample(source, run, pixels);
 }
 

@@ -19,10 +19,11 @@ template <bool kOdd>
 #if PIXORA_SIMD == 2
     constexpr int b = a + 8;
     const Samples wide =
-        __builtin_shufflevector(Samples(pixels), Samples{}, a, a + 16, a + 1, a + 17, a + 2, a + 18, a + 3, a + 19,
-                                b, b + 16, b + 1, b + 17, b + 2, b + 18, b + 3, b + 19);
+        __builtin_shufflevector(Samples(pixels), Samples{}, a, a + 16, a + 1, a + 17, a + 2, a + 18, a + 3,
+                                a + 19, b, b + 16, b + 1, b + 17, b + 2, b + 18, b + 3, b + 19);
 #else
-    const Samples wide = __builtin_shufflevector(Samples(pixels), Samples{}, a, a + 8, a + 1, a + 9, a + 2, a + 10, a + 3, a + 11);
+    const Samples wide = __builtin_shufflevector(Samples(pixels), Samples{}, a, a + 8, a + 1, a + 9, a + 2,
+                                                 a + 10, a + 3, a + 11);
 #endif
     return __builtin_convertvector(Ints(wide), Floats);
 }
@@ -65,7 +66,9 @@ struct ChannelGroups {
         return Load<Floats>(weights);
 #endif
     }
-    [[gnu::always_inline]] static Floats OfEachGroup(const float* weights) { return Load<Floats>(weights); }
+    [[gnu::always_inline]] static Floats OfEachGroup(const float* weights) {
+        return Load<Floats>(weights);
+    }
 };
 
 // Sums down, then across, for one vector of groups. The order of the sums decides the last bit.
@@ -74,7 +77,8 @@ template <class Groups>
     // A half is all four columns of one of two groups, or two columns of the only one.
     Floats even[2], odd[2];
     for (int half = 0; half < 2; ++half) {
-        const int32_t pixel = kGroups == 2 ? i + half * Groups::kPixels : i, column = kGroups == 2 ? 0 : 2 * half;
+        const int32_t pixel = kGroups == 2 ? i + half * Groups::kPixels : i,
+                      column = kGroups == 2 ? 0 : 2 * half;
         for (int k = 0; k < 4; ++k) {
             const Pixels row = Groups::Read(taps, pixel, k * stride + 4 * column);
             const auto weight = Groups::OfOneGroup(taps.down[k] + pixel);
@@ -90,7 +94,8 @@ template <class Groups>
 #else
         const Floats left = halves[0], right = halves[1];
 #endif
-        return left * Groups::OfEachGroup(taps.across[column] + i) + right * Groups::OfEachGroup(taps.across[column + 2] + i);
+        return left * Groups::OfEachGroup(taps.across[column] + i) +
+               right * Groups::OfEachGroup(taps.across[column + 2] + i);
     };
     const Floats sum = across(even, 0) + across(odd, 1);
     std::memcpy(values, &sum, sizeof sum);
@@ -139,7 +144,8 @@ inline void FindTaps(const PictureWindow& source, const ShiftedRun& run, Taps& _
         taps.nearest[i] = (t[i] < 0.5f ? from.nStride : 2 * from.nStride) + (s[i] < 0.5f ? 7 : 11);
     }
     for (int32_t i = 0; i < filled; ++i)
-        taps.first[i] = from.pBuffer + (size_t{rows[i]} * static_cast<uint32_t>(from.nStride) + 4 * columns[i]);
+        taps.first[i] =
+            from.pBuffer + (size_t{rows[i]} * static_cast<uint32_t>(from.nStride) + 4 * columns[i]);
 }
 
 inline void Round(const float* values, int32_t count, int32_t nBoundary, uint16_t* __restrict samples) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <cstring>
 #include <utility>
 
 #include "runtime/check.h"
@@ -93,13 +94,10 @@ HRESULT ApplyStamp(const Stamp& stamp, const WarpVectorData& field, platform::Pa
     CHECK_ALLOC(pWarpAreaVector);
     const WarpVectorData square{pWarpAreaVector.Data<WarpCell>(), rect.Width(), rect.Height(),
                                 static_cast<size_t>(rect.Width())};
-    CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(CalLiquifyAreaWarp)>::Run(
-        field, square, stamp, {.source = rect, .parts = StampPartCount(rect)}));
-    for (int32_t y = rect.top; y < rect.bottom; ++y) {
-        const auto [left, right] = stamp.Chord(y);
-        std::copy_n(square.At(left - rect.left, y - rect.top), right - left, field.At(left, y));
-    }
-    return S_OK;
+    const Region region{.source = rect, .parts = StampPartCount(rect)};
+    CHECK_HR(
+        RegionKernel<Split::Rows, INSTRUCTION_SETS(CalLiquifyAreaWarp)>::Run(field, square, stamp, region));
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyChords)>::Run(square, field, stamp, region);
 }
 
 }  // namespace

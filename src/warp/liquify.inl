@@ -8,6 +8,11 @@
     return 1 - protection / kFullProtection;
 }
 
+// A loop does a whole vector sooner than the last few cells one by one. Those too many are dropped.
+[[gnu::always_inline]] inline int32_t Filled(int32_t count) {
+    return (count + 7) & ~7;
+}
+
 // How strongly the brush acts on the cells of a run: 0 outside it.
 inline void FindWeights(const Stamp& stamp, int32_t left, int32_t y, int32_t count,
                         float* __restrict weights) {
@@ -32,36 +37,67 @@ inline void RestoreRun(const Stamp& stamp, const ConstWarpVectorData& field, int
     }
 }
 
+// Where the cells of a run read. Finding that vectorises; reading there does not.
+struct Places {
+    int32_t column[kRun], row[kRun];
+    float fx[kRun], fy[kRun];
+
+    [[gnu::always_inline]] Places(const MVRECT& field, int32_t left, int32_t y, int32_t count,
+                                  const float* ux, const float* uy) {
+        for (int32_t i = 0; i < count; ++i) {
+            const auto across = CellPosition::Of(static_cast<float>(left + i) + ux[i], field.right);
+            const auto down = CellPosition::Of(static_cast<float>(y) + uy[i], field.bottom);
+            column[i] = across.cell;
+            fx[i] = across.fraction;
+            row[i] = down.cell;
+            fy[i] = down.fraction;
+        }
+    }
+    CellPosition X(int32_t i) const { return {column[i], fx[i]}; }
+    CellPosition Y(int32_t i) const { return {row[i], fy[i]}; }
+};
+
 inline void MoveRun(const Stamp& stamp, const ConstWarpVectorData field, int32_t left, int32_t y,
                     int32_t count, const float* weights, WarpCell* __restrict out) {
     const float band = 0.2f * stamp.radius, edgeY = EdgeFactor(y, field.height, band);
-    const float firstX = static_cast<float>(left - stamp.x), fy = static_cast<float>(y);
+    const float firstX = static_cast<float>(left - stamp.x);
     const float pushX = stamp.push[0], spreadX = stamp.spread[0];
     const float moveY = stamp.push[1] + stamp.spread[1] * static_cast<float>(y - stamp.y);
+    const int32_t filled = Filled(count);
     float ux[kRun], uy[kRun], edges[kRun];
-    for (int32_t i = 0; i < count; ++i) {
+    for (int32_t i = 0; i < filled; ++i) {
         edges[i] = std::min(EdgeFactor(left + i, field.width, band), edgeY);
         const float moveX = pushX + spreadX * (firstX + static_cast<float>(i));
         ux[i] = KeptInside(moveX * weights[i] * edges[i], left + i, field.width);
         uy[i] = KeptInside(moveY * weights[i] * edges[i], y, field.height);
     }
     // Protected cells neither move nor are pulled to another place. Stored edits have the edge factor twice.
-    for (int32_t i = 0; stamp.protection.first && i < count; ++i) {
-        const float there = SampleBetween(stamp.protection, static_cast<float>(left + i) + ux[i], fy + uy[i],
-                                          [](uint16_t sample) { return static_cast<float>(sample); });
-        const float freedom = Freedom(std::max<float>(stamp.protection.Row(y)[left + i], there));
-        if (freedom >= 1) continue;
-        ux[i] *= edges[i] * freedom;
-        uy[i] *= edges[i] * freedom;
+    if (stamp.protection.first) {
+        const Places places(field.Rect(), left, y, filled, ux, uy);
+        float there[kRun];
+        for (int32_t i = 0; i < count; ++i) {
+            there[i] = SampleBetween(stamp.protection, places.X(i), places.Y(i),
+                                     [](uint16_t sample) { return static_cast<float>(sample); });
+        }
+        const uint16_t* const here = stamp.protection.Row(y) + left;
+        for (int32_t i = 0; i < count; ++i) {
+            const float freedom = Freedom(std::max<float>(here[i], there[i]));
+            const float factor = freedom >= 1 ? 1.0f : edges[i] * freedom;
+            ux[i] *= factor;
+            uy[i] *= factor;
+        }
     }
-    for (int32_t i = 0; i < count; ++i) {
-        const WarpVector earlier = SampleField(field, static_cast<float>(left + i) + ux[i], fy + uy[i]);
-        ux[i] += earlier[0];
-        uy[i] += earlier[1];
+    const Places places(field.Rect(), left, y, filled, ux, uy);
+    float moved[kRun][2];
+    for (int32_t i = 0; i < filled; ++i) {
+        const WarpVector earlier = SampleField(field, places.X(i), places.Y(i));
+        std::memcpy(moved[i], &earlier, sizeof earlier);
     }
-    for (int32_t i = 0; i < count; ++i) {
-        out[i].v = WarpVector{KeptInside(ux[i], left + i, field.width), KeptInside(uy[i], y, field.height)};
+    for (int32_t i = 0; i < filled; ++i) {
+        moved[i][0] = KeptInside(ux[i] + moved[i][0], left + i, field.width);
+        moved[i][1] = KeptInside(uy[i] + moved[i][1], y, field.height);
     }
+    std::memcpy(out, moved, sizeof(WarpCell) * count);
 }
 
 // Writes the chords of the stamp into its square.
@@ -73,13 +109,23 @@ HRESULT CalLiquifyAreaWarp(const RegionPart& part, ConstWarpVectorData field, Wa
             const int32_t count = std::min(kRun, right - x);
             WarpCell* const out = square.At(x - stamp.square.left, y - stamp.square.top);
             float weights[kRun];
-            FindWeights(stamp, x, y, count, weights);
+            FindWeights(stamp, x, y, Filled(count), weights);
             if (stamp.bRestores) {
                 RestoreRun(stamp, field, x, y, count, weights, out);
             } else {
                 MoveRun(stamp, field, x, y, count, weights, out);
             }
         }
+    }
+    return S_OK;
+}
+
+HRESULT CopyChords(const RegionPart& part, ConstWarpVectorData square, WarpVectorData field,
+                   const Stamp& stamp) {
+    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
+        const auto [left, right] = stamp.Chord(y);
+        std::copy_n(square.At(left - stamp.square.left, y - stamp.square.top), right - left,
+                    field.At(left, y));
     }
     return S_OK;
 }

@@ -59,7 +59,7 @@ MVRECT StampSquare(const MVRECT& area, double x, double y, double reach) {
 }
 
 int32_t StampPartCount(const MVRECT& square) {
-    constexpr int64_t kCellsOfPart = 2500;
+    constexpr int64_t kCellsOfPart = 10000;
     const int64_t parts = int64_t{square.Width()} * square.Height() / kCellsOfPart;
     return parts < 2 ? 1 : static_cast<int32_t>(std::min<int64_t>(parts, RegionWorkerCount()));
 }

@@ -12,11 +12,6 @@
 namespace pixora {
 namespace {
 
-struct CellPosition {
-    int32_t cell;
-    float fraction;
-};
-
 // How one side of the field lies on that of the picture.
 struct Side {
     int32_t nCells, nPixels;

@@ -29,23 +29,36 @@ using ConstWarpVectorData = Plane<const WarpCell>;
     return Limited(shift, static_cast<float>(-position), static_cast<float>(size - 1 - position));
 }
 
-// Blends value(cell) of the four cells around a position within the plane. The last row and column stand
-// alone.
+// A position within a side of a plane.
+struct CellPosition {
+    int32_t cell;
+    float fraction;
+
+    [[gnu::always_inline]] static CellPosition Of(float position, int32_t size) {
+        const int32_t cell = std::min(static_cast<int32_t>(position), size - 1);
+        return {cell, position - static_cast<float>(cell)};
+    }
+};
+
+// Blends value(cell) of the four cells around a position. The last row and column stand alone.
 template <class Cell, class Value>
-[[gnu::always_inline]] inline auto SampleBetween(const Plane<Cell>& plane, float x, float y, Value value) {
-    const int32_t column = std::min(static_cast<int32_t>(x), plane.width - 1);
-    const int32_t row = std::min(static_cast<int32_t>(y), plane.height - 1);
-    const float fx = x - static_cast<float>(column), fy = y - static_cast<float>(row);
-    const Cell* const upper = plane.Row(row) + column;
-    const Cell* const lower = upper + (row < plane.height - 1 ? plane.stride : 0);
-    const int32_t right = column < plane.width - 1;
-    const auto above = value(upper[0]) + (value(upper[right]) - value(upper[0])) * fx;
-    const auto below = value(lower[0]) + (value(lower[right]) - value(lower[0])) * fx;
-    return above + (below - above) * fy;
+[[gnu::always_inline]] inline auto SampleBetween(const Plane<Cell>& plane, CellPosition x, CellPosition y,
+                                                 Value value) {
+    const Cell* const upper = plane.Row(y.cell) + x.cell;
+    const Cell* const lower = upper + (y.cell < plane.height - 1 ? plane.stride : 0);
+    const int32_t right = x.cell < plane.width - 1;
+    const auto above = value(upper[0]) + (value(upper[right]) - value(upper[0])) * x.fraction;
+    const auto below = value(lower[0]) + (value(lower[right]) - value(lower[0])) * x.fraction;
+    return above + (below - above) * y.fraction;
+}
+
+[[gnu::always_inline]] inline WarpVector SampleField(const ConstWarpVectorData& field, CellPosition x,
+                                                     CellPosition y) {
+    return SampleBetween(field, x, y, [](const WarpCell& cell) { return cell.v; });
 }
 
 [[gnu::always_inline]] inline WarpVector SampleField(const ConstWarpVectorData& field, float x, float y) {
-    return SampleBetween(field, x, y, [](const WarpCell& cell) { return cell.v; });
+    return SampleField(field, CellPosition::Of(x, field.width), CellPosition::Of(y, field.height));
 }
 
 }  // namespace pixora
