@@ -1,6 +1,7 @@
 #include "geometry/lens_correction.h"
 
 #include <bit>
+#include <cstring>
 
 #include "geometry/lens_mapping.h"
 #include "geometry/lens_model.h"

@@ -1,21 +1,49 @@
 // The positions of a run of pixels, on their way through the stages.
-struct LensRun {
-    int32_t count;
+struct alignas(32) LensRun {
     float x[ShiftedRun::kSize], y[ShiftedRun::kSize];
+    int32_t count;
 
     LensPoint<float> Get(int32_t i) const { return {x[i], y[i]}; }
+    void Set(int32_t i, LensPoint<float> p) {
+        x[i] = p.x;
+        y[i] = p.y;
+    }
 };
 
-inline void Move(const LensStages& stages, LensRun& run) {
-    stages.ForEach([&run](const auto& stage) {
-        const int32_t count = run.count;
+// Both entries come with one load, which halves the part that cannot be done in lanes.
+inline void LookUp(const RadialTable& table, const LensRun& run, float* __restrict values) {
+    const int32_t count = run.count;
+    int32_t places[ShiftedRun::kSize];
+    float shares[ShiftedRun::kSize], pairs[ShiftedRun::kSize][2];
+    for (int32_t i = 0; i < count; ++i) places[i] = table.Place(run.Get(i).Radius(), shares[i]);
+    for (int32_t i = 0; i < count; ++i) std::memcpy(pairs[i], &table.entries[places[i]], sizeof pairs[i]);
+    for (int32_t i = 0; i < count; ++i) values[i] = RadialTable::Between(pairs[i], shares[i]);
+}
+
+// `from` and `to` may be the same.
+template <class Stage>
+void MoveBy(const Stage& stage, const LensRun& from, LensRun& to) {
+    const int32_t count = to.count = from.count;
 #pragma GCC ivdep
-        for (int32_t i = 0; i < count; ++i) {
-            const LensPoint<float> moved = stage(run.Get(i));
-            run.x[i] = moved.x;
-            run.y[i] = moved.y;
-        }
+    for (int32_t i = 0; i < count; ++i) to.Set(i, stage(from.Get(i)));
+}
+
+inline void MoveBy(const ProfileStage& stage, const LensRun& from, LensRun& to) {
+    float ratios[ShiftedRun::kSize];
+    LookUp(stage.ratios, from, ratios);
+    const int32_t count = to.count = from.count;
+#pragma GCC ivdep
+    for (int32_t i = 0; i < count; ++i) to.Set(i, from.Get(i) * ratios[i]);
+}
+
+// Answers `room`, or without stages the run itself.
+inline const LensRun& Moved(const LensStages& stages, const LensRun& run, LensRun& room) {
+    const LensRun* moved = &run;
+    stages.ForEach([&](const auto& stage) {
+        MoveBy(stage, *moved, room);
+        moved = &room;
     });
+    return *moved;
 }
 
 // Calls make(home, shifted) for all runs of a rectangle of the picture: `home` has the pixels' own positions,
@@ -38,7 +66,7 @@ void ForEachRun(const LensGeometry& lens, const MVRECT& rect, Make make) {
 }
 
 inline const ShiftedRun& Shift(const LensRun& home, const LensRun& moved, ShiftedRun& __restrict shifted) {
-    for (int32_t i = 0; i < ShiftedRun::kSize; ++i) {
+    for (int32_t i = 0; i < home.count; ++i) {
         shifted.dx[i] = moved.x[i] - home.x[i];
         shifted.dy[i] = moved.y[i] - home.y[i];
     }
@@ -57,7 +85,7 @@ inline bool IsFarOutside(const LensRun& run, LensPoint<> centre) {
 inline void Brighten(const RadialTable& table, const LensRun& run, int32_t nBoundary, uint16_t* pixels) {
     const int32_t count = run.count;
     float gains[ShiftedRun::kSize];
-    for (int32_t i = 0; i < count; ++i) gains[i] = table.At(run.Get(i).Radius());
+    LookUp(table, run, gains);
     const auto highest = static_cast<float>(nBoundary);
     PixelWords* const __restrict words = AsWords(pixels);
     for (int32_t i = 0; i < count; ++i) {
@@ -75,23 +103,24 @@ HRESULT CorrectPixels(const RegionPart& part, Plane<const uint16_t>, Plane<uint1
                       origin.top + area.bottom};
     ForEachRun(param.lens, rect, [&](const LensRun& home, ShiftedRun& shifted) {
         uint16_t* const pixels = destination.At(shifted.x - origin.left, shifted.y - origin.top);
-        LensRun green = home;
+        LensRun greenRoom, colourRoom;
+        const LensRun& green = Moved(param.lens.Stages(), home, greenRoom);
         uint64_t outside = 0;
         if (param.lens.Stages().IsEmpty()) {
             const PictureWindow& window = param.source;
             std::copy_n(window.pixels.At(shifted.x - window.nLeft, shifted.y - window.nTop), 4 * home.count,
                         pixels);
+        } else if (IsFarOutside(green, param.lens.Centre())) {
+            outside = ~uint64_t{0} >> (64 - home.count);
+        } else if (param.lens.Blue().IsEmpty() || param.lens.Red().IsEmpty()) {
+            outside = SampleCubicRun(param.source, Shift(home, green, shifted), pixels);
         } else {
-            Move(param.lens.Stages(), green);
-            outside = IsFarOutside(green, param.lens.Centre())
-                          ? ~uint64_t{0} >> (64 - home.count)
-                          : SampleCubicRun(param.source, Shift(home, green, shifted), pixels);
+            outside = SampleCubicRun(param.source, Shift(home, green, shifted), 1, pixels);
         }
         for (const int32_t channel : {0, 2}) {
             const LensStages& fringe = channel == 0 ? param.lens.Blue() : param.lens.Red();
             if (fringe.IsEmpty() || std::popcount(outside) == home.count) continue;
-            LensRun colour = green;
-            Move(fringe, colour);
+            const LensRun& colour = Moved(fringe, green, colourRoom);
             SampleCubicRun(param.source, Shift(home, colour, shifted), channel, pixels);
         }
         if (param.lens.Gain()) Brighten(*param.lens.Gain(), green, boundary, pixels);
@@ -109,8 +138,8 @@ HRESULT CorrectMask(const RegionPart& part, Plane<const uint8_t> source, Plane<u
                     const LensMaskParam& param) {
     const LensPoint<> centre = param.lens.Centre();
     ForEachRun(param.lens, part.destination, [&](const LensRun& home, const ShiftedRun& shifted) {
-        LensRun moved = home;
-        if (!param.bBack) Move(param.lens.Stages(), moved);
+        LensRun room;
+        const LensRun& moved = param.bBack ? home : Moved(param.lens.Stages(), home, room);
         uint8_t* const cells = destination.At(shifted.x, shifted.y);
         for (int32_t i = 0; i < home.count; ++i) {
             LensPoint<> p{moved.x[i], moved.y[i]};

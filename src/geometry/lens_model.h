@@ -28,11 +28,24 @@ struct RadialTable {
 
     template <class Real>
     [[gnu::always_inline]] Real At(Real radius) const {
+        Real share;
+        const float* const pair = entries.data() + Place(radius, share);
+        return Between(pair, share);
+    }
+
+    // The two steps of At, which a kernel takes in loops of their own.
+    template <class Real>
+    [[gnu::always_inline]] int32_t Place(Real radius, Real& share) const {
         const auto last = static_cast<Real>(static_cast<int32_t>(entries.size()) - 2);
         radius = radius < last ? radius : last;
         const auto j = static_cast<int32_t>(radius);
-        const Real inner = entries.data()[j], outer = entries.data()[j + 1];
-        return inner + (radius - static_cast<Real>(j)) * (outer - inner);
+        share = radius - static_cast<Real>(j);
+        return j;
+    }
+    template <class Real>
+    [[gnu::always_inline]] static Real Between(const float* pair, Real share) {
+        const Real inner = pair[0], outer = pair[1];
+        return inner + share * (outer - inner);
     }
 };
 

@@ -36,7 +36,7 @@ struct ShiftedRun {
 // position i lay a pixel or more outside, or was no number.
 uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels);
 
-// The same for one sample of each pixel (0 blue, 1 green, 2 red); the others stay.
+// The same for one sample of each pixel (0 blue, 1 green, 2 red); the others stay. Alpha goes with green.
 uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, int32_t channel,
                         uint16_t* pixels);
 

@@ -28,6 +28,8 @@ template <bool kOdd>
     return __builtin_convertvector(Ints(wide), Floats);
 }
 
+// What a group is made of: Read gives two or four columns of one of its rows, the others spread weights over
+// the lanes. Intrinsics, since the compiler makes those of single lanes.
 struct PixelGroups {
     static constexpr int32_t kPixels = 1;
 
@@ -153,23 +155,59 @@ inline void Round(const float* values, int32_t count, int32_t nBoundary, uint16_
         samples[i] = std::min(std::max(static_cast<int32_t>(values[i] + 0.5f), 0), nBoundary);
 }
 
+// Where the cubic kernel has no room. Writes the samples whose bits are set.
+template <uint32_t kSamples>
+uint64_t SampleBorder(const PictureWindow& source, const ShiftedRun& run, const Taps& taps,
+                      uint16_t* pixels) {
+    if (taps.nCubic == run.count) return 0;
+    const PixelBuffer from = source.pixels;
+    const auto within = [](double position, int32_t size) {
+        return position > 0 ? std::min(position, size - 1.0) : 0.0;
+    };
+    uint64_t outside = 0;
+    for (int32_t i = 0; i < run.count; ++i) {
+        if (taps.cubic[i]) continue;
+        const double x = run.x + i + static_cast<double>(run.dx[i]),
+                     y = run.y + static_cast<double>(run.dy[i]);
+        const double column = within(x - source.nLeft, from.nWidth),
+                     row = within(y - source.nTop, from.nHeight);
+        const Uint4 value =
+            detail::Bilinear<Uint4>(from.pBuffer, from.nWidth, from.nHeight, 4, from.nStride, column, row) >>
+            16;
+        uint16_t* const pixel = pixels + 4 * i;
+        for (int c = 0; c < 3; ++c) {
+            if (kSamples >> c & 1) pixel[c] = std::min<uint32_t>(value[c], from.nChannelBoundary);
+        }
+        if (kSamples >> 3)
+            pixel[3] = from.At(static_cast<int32_t>(column + 0.5), static_cast<int32_t>(row + 0.5))[3];
+        outside |= uint64_t{!detail::IsInside(source.nPictureWidth, source.nPictureHeight, x, y)} << i;
+    }
+    return outside;
+}
+
+// The next row of the output will read one row further down, wherever this one goes.
+[[gnu::always_inline]] inline void Prefetch(const Taps& taps, int32_t i, ptrdiff_t stride, uint16_t* pixels) {
+    __builtin_prefetch(taps.first[i] + 4 * stride);
+    __builtin_prefetch(pixels + 4 * i, 1);
+}
+
+inline void CopyAlpha(const Taps& taps, int32_t count, uint16_t* pixels) {
+    for (int32_t i = 0; i < count; ++i) pixels[4 * i + 3] = taps.first[i][taps.nearest[i]];
+}
+
 uint64_t SamplePixels(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels) {
     Taps taps;
     FindTaps(source, run, taps);
     const int32_t count = taps.nCubic ? run.count : 0;
     const ptrdiff_t stride = source.pixels.nStride;
     float values[4 * kRun];
-    uint16_t alpha[kRun];
     for (int32_t i = 0; i < count; i += kGroups) {
-        // The next row of the output will read one row further down, wherever this one goes.
-        __builtin_prefetch(taps.first[i] + 4 * stride);
-        __builtin_prefetch(pixels + 4 * i, 1);
+        Prefetch(taps, i, stride, pixels);
         Weigh<PixelGroups>(taps, i, stride, values + 4 * i);
-        for (int32_t g = 0; g < kGroups; ++g) alpha[i + g] = taps.first[i + g][taps.nearest[i + g]];
     }
     Round(values, 4 * count, source.pixels.nChannelBoundary, pixels);
-    for (int32_t i = 0; i < count; ++i) pixels[4 * i + 3] = alpha[i];
-    return SampleBorder(source, run, taps, 0, 3, pixels);
+    CopyAlpha(taps, count, pixels);
+    return SampleBorder<0b1111>(source, run, taps, pixels);
 }
 
 template <int32_t kChannel>
@@ -177,11 +215,15 @@ uint64_t SampleChannel(const PictureWindow& source, const ShiftedRun& run, uint1
     Taps taps;
     FindTaps(source, run, taps);
     const int32_t count = taps.nCubic ? run.count : 0;
+    const ptrdiff_t stride = source.pixels.nStride;
     float values[kRun];
-    for (int32_t i = 0; i < count; i += 4 * kGroups)
-        Weigh<ChannelGroups<kChannel>>(taps, i, source.pixels.nStride, values + i);
+    for (int32_t i = 0; i < count; i += 4 * kGroups) {
+        Prefetch(taps, i, stride, pixels);
+        Weigh<ChannelGroups<kChannel>>(taps, i, stride, values + i);
+    }
     uint16_t samples[kRun];
     Round(values, count, source.pixels.nChannelBoundary, samples);
     for (int32_t i = 0; i < count; ++i) pixels[4 * i + kChannel] = samples[i];
-    return SampleBorder(source, run, taps, kChannel, kChannel, pixels);
+    if (kChannel == 1) CopyAlpha(taps, count, pixels);
+    return SampleBorder < kChannel == 1 ? 0b1010 : 1 << kChannel > (source, run, taps, pixels);
 }

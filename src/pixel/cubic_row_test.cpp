@@ -34,7 +34,9 @@ TEST(CubicRow, FollowsInterpolatePixelAndReadsTheEdgeOutside) {
         const ShiftedRun run = RandomRun(y % 2 * 22, y, 61, 5);
         uint16_t pixels[4 * 61], single[4 * 61] = {};
         const uint64_t outside = SampleCubicRun(source, run, pixels);
-        for (int c = 0; c < 3; ++c) EXPECT_EQ(outside, SampleCubicRun(source, run, c, single));
+        for (const int c : {0, 2}) EXPECT_EQ(outside, SampleCubicRun(source, run, c, single));
+        for (int32_t i = 0; i < run.count; ++i) ASSERT_EQ(0, single[4 * i + 1] | single[4 * i + 3]);
+        EXPECT_EQ(outside, SampleCubicRun(source, run, 1, single));
         for (int32_t i = 0; i < run.count; ++i) {
             const double px = run.x + i + double{run.dx[i]}, py = y + double{run.dy[i]};
             EXPECT_EQ(px <= -1 || py <= -1 || px >= kWidth || py >= kHeight, outside >> i & 1);
@@ -47,7 +49,7 @@ TEST(CubicRow, FollowsInterpolatePixelAndReadsTheEdgeOutside) {
                 ASSERT_EQ(pixels[4 * i + c], single[4 * i + c]);
             }
             ASSERT_EQ(picture.At(cx + 0.5, cy + 0.5, 3), pixels[4 * i + 3]);
-            ASSERT_EQ(0, single[4 * i + 3]);
+            ASSERT_EQ(pixels[4 * i + 3], single[4 * i + 3]);
         }
     }
 }

@@ -15,14 +15,13 @@ inline bool BlendCells(const WarpCell* upper, const WarpCell* lower, float share
 }
 
 inline void FindShifts(const float* blended, const CellPosition* columns, ShiftedRun& __restrict run) {
-    const int32_t first = columns[0].cell;
-    for (int32_t i = 0; i < run.count; ++i) {
-        WarpVector left, right;
-        std::memcpy(&left, blended + 2 * (columns[i].cell - first), sizeof left);
-        std::memcpy(&right, blended + 2 * (columns[i].cell - first) + 2, sizeof right);
-        const WarpVector shift = left + (right - left) * columns[i].fraction;
-        run.dx[i] = shift[0];
-        run.dy[i] = shift[1];
+    const int32_t first = columns[0].cell, count = run.count;
+    float cells[ShiftedRun::kSize][4];  // the two of each pixel, fetched apart so that the blend vectorises
+    for (int32_t i = 0; i < count; ++i)
+        std::memcpy(cells[i], blended + 2 * (columns[i].cell - first), sizeof cells[i]);
+    for (int32_t i = 0; i < count; ++i) {
+        run.dx[i] = cells[i][0] + (cells[i][2] - cells[i][0]) * columns[i].fraction;
+        run.dy[i] = cells[i][1] + (cells[i][3] - cells[i][1]) * columns[i].fraction;
     }
 }
 
