@@ -6,28 +6,8 @@
 #include <type_traits>
 #include <vector>
 
-#include "pixel/angles.h"
+#include "pixel/turned_run.h"
 #include "runtime/check.h"
-
-namespace pixora {
-namespace {
-
-// Where the pixels of the output lie in the source.
-struct Turn {
-    int32_t nLeft;
-    int32_t nTop;
-    double dSine;
-    double dCosine;
-    int32_t nLastColumn;  // of the source
-    int32_t nLastRow;
-    bool bCopy;  // the angle is too small to count
-
-    double X(int32_t i, int32_t j) const { return nLeft + i * dCosine + j * dSine; }
-    double Y(int32_t i, int32_t j) const { return nTop - i * dSine + j * dCosine; }
-};
-
-}  // namespace
-}  // namespace pixora
 
 #define PIXORA_INL "geometry/crop_rotate.inl"
 #include "runtime/instruction_sets.inl"
@@ -41,17 +21,16 @@ template <class Sample, int32_t kChannels>
 using CopyKernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyPixels<Sample, kChannels>)>;
 
 Turn TurnOf(const CropRegion& region, int32_t nSourceWidth, int32_t nSourceHeight) {
-    const double radians = TurnInRadians(region.fAngle);
+    Turn turn(region.fAngle, region.nLeft, region.nTop, nSourceWidth, nSourceHeight);
     // Quarter turns are exact, otherwise some pixels would take the alpha of their neighbours.
-    const auto exact = [](double value) { return std::fabs(value) < 1e-8 ? 0.0 : value; };
-    return {
-        region.nLeft,      region.nTop, exact(std::sin(radians)), exact(std::cos(radians)), nSourceWidth - 1,
-        nSourceHeight - 1, radians == 0};
+    if (std::fabs(turn.dSine) < 1e-8) turn.dSine = 0;
+    if (std::fabs(turn.dCosine) < 1e-8) turn.dCosine = 0;
+    return turn;
 }
 
 // Whether all pixels of the output lie in the source or close enough to it. The corners tell.
 bool IsInside(const Turn& turn, const CropRegion& region, int32_t nSlack) {
-    const double before = (turn.bCopy ? 1.0 : 2.0) + nSlack, behind = 2.0 + nSlack;
+    const double before = (turn.bStraight ? 1.0 : 2.0) + nSlack, behind = 2.0 + nSlack;
     for (const int32_t i : {0, region.nWidth - 1}) {
         for (const int32_t j : {0, region.nHeight - 1}) {
             const double x = turn.X(i, j), y = turn.Y(i, j);
@@ -85,14 +64,13 @@ HRESULT Cut(const HostRows& source, const CropRegion& region, const HostRows& de
         return E_FAIL;
     }
 
-    std::vector<uint8_t*> from = RowsOf(source);
-    from.push_back(from.back());
+    const std::vector<uint8_t*> from = RowsOf(source);
     std::vector<uint8_t*> to = RowsOf(destination);
     const Plane<const uint8_t* const> in{from.data(), 1, source.nHeight, 1};
     const Plane<uint8_t*> out{to.data(), destination.nWidth, destination.nHeight, 1};
     const Region whole{.source = out.Rect()};
-    DbgLog(turn.bCopy ? "CropRotate : Angle Too Small" : "CropRotate Start:");
-    const HRESULT hr = turn.bCopy ? CopyKernel<Sample, kChannels>::Run(in, out, turn, whole)
+    DbgLog(turn.bStraight ? "CropRotate : Angle Too Small" : "CropRotate Start:");
+    const HRESULT hr = turn.bStraight ? CopyKernel<Sample, kChannels>::Run(in, out, turn, whole)
                                   : TurnKernel<Sample, kChannels>::Run(in, out, turn, whole);
     DbgLog("CropRotate End:");
     return hr;

@@ -5,7 +5,7 @@
 #include <functional>
 #include <numeric>
 
-#include "pixel/angles.h"
+#include "pixel/turned_run.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/each_row.h"
@@ -14,6 +14,9 @@
 #include "selection/mask_runs.h"
 #include "strategies/box_blur.h"
 #include "strategies/mask_edges.h"
+
+#define PIXORA_INL "selection/selection_tool.inl"
+#include "runtime/instruction_sets.inl"
 
 namespace pixora {
 namespace {
@@ -44,31 +47,14 @@ HRESULT CombineBits(const BufferData& mask1, const BufferData& mask2, const Buff
     });
 }
 
-uint8_t SampleBetween(ConstMaskPlane mask, double x, double y) {
-    x = std::clamp<double>(x, 0, mask.width - 1);
-    y = std::clamp<double>(y, 0, mask.height - 1);
-    const auto left = static_cast<int32_t>(x), top = static_cast<int32_t>(y);
-    const int32_t right = std::min(left + 1, mask.width - 1);
-    const uint8_t *const upper = mask.Row(top), *const lower = mask.Row(std::min(top + 1, mask.height - 1));
-    if ((upper[left] | upper[right] | lower[left] | lower[right]) == 0) return 0;
-    const auto column = [&](int32_t i) { return (top + 1 - y) * upper[i] + (y - top) * lower[i]; };
-    return static_cast<uint8_t>((left + 1 - x) * column(left) + (x - left) * column(right));
-}
-
 HRESULT RotateCrop(const BufferData& mask, const RotateCropMaskSetting& crop, const BufferData& output) {
     MaskPlane to;
     Input from;
     CHECK_HR(GetPlane(output, crop.nWidth, crop.nHeight, to));
     CHECK_HR(from.Open(mask, mask.nWidth, mask.nHeight, to));
     if (!std::isfinite(crop.fAngle) || from.plane.Rect().IsEmpty()) return E_INVALIDARG;
-    const double radians = TurnInRadians(crop.fAngle);
-    const double sine = std::sin(radians), cosine = std::cos(radians);
-    return ForEachRow(to.Rect(), [=, source = from.plane](int32_t y) {
-        uint8_t* __restrict const row = to.Row(y);
-        for (int32_t x = 0; x < to.width; ++x)
-            row[x] =
-                SampleBetween(source, crop.nLeft + cosine * x + sine * y, crop.nTop - sine * x + cosine * y);
-    });
+    const Turn turn(crop.fAngle, crop.nLeft, crop.nTop, from.plane.width, from.plane.height);
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(TurnMask)>::Run(from.plane, to, turn, {.source = to.Rect()});
 }
 
 HRESULT FeatherOrGrow(const BufferData& mask, int32_t eKind, int32_t nRadius, const BufferData& output) {

@@ -1,12 +1,13 @@
 #include "effects/tone/histogram.h"
 
 #include <array>
+#include <bit>
 #include <cmath>
 #include <span>
 #include <vector>
 
-#include "pixel/angles.h"
 #include "pixel/srgb_curve.h"
+#include "pixel/turned_run.h"
 #include "runtime/check.h"
 #include "runtime/each_row.h"
 #include "tasks/effect_task.h"
@@ -37,92 +38,55 @@ struct alignas(64) Counts {
     }
 };
 
-// The rectangle that is counted, with the way from its columns and rows to the pixels of the buffer.
-class CountedRegion {
-public:
-    CountedRegion(const PixelBuffer& buffer, const CropRegion& region) : m_buffer(buffer), m_region(region) {
-        const double theta = TurnInRadians(region.fAngle);
-        m_bTurned = theta != 0;
-        if (m_bTurned) {
-            m_dSin = std::sin(theta);
-            m_dCos = std::cos(theta);
-        } else {
-            DbgLog("CropRotate Histogram : Angle Too Small");
-        }
-    }
+}  // namespace
+}  // namespace pixora
 
-    // The corners are the outermost pixels.
-    HRESULT CheckInside() const {
-        const double lowest = m_bTurned ? -2 : -1;
-        const auto isInside = [&](double place, int32_t size) {
-            return size > 0 && place > lowest && place < size + 1.0;
-        };
-        for (const int32_t row : {0, m_region.nHeight - 1}) {
-            for (const int32_t column : {0, m_region.nWidth - 1}) {
-                if (isInside(X(column, row), m_buffer.nWidth) && isInside(Y(column, row), m_buffer.nHeight)) {
-                    continue;
-                }
-                DbgLog(m_bTurned ? "CropRotate Histogram Error : Out Of Bound"
-                                 : "Histogram Error : Out Of Bound\n");
-                return E_FAIL;
-            }
-        }
-        return S_OK;
-    }
+#define PIXORA_INL "effects/tone/histogram.inl"
+#include "runtime/instruction_sets.inl"
 
-    void CountRow(int32_t row, SampleLevels levels, Counts& counts) const {
-        m_bTurned ? CountTurnedRow(row, levels, counts) : CountStraightRow(row, levels, counts);
-    }
+namespace pixora {
+namespace {
 
-private:
-    double X(int32_t column, int32_t row) const { return m_region.nLeft + column * m_dCos + row * m_dSin; }
-    double Y(int32_t column, int32_t row) const { return m_region.nTop - column * m_dSin + row * m_dCos; }
-
-    void CountStraightRow(int32_t row, SampleLevels levels, Counts& counts) const {
-        const int32_t y = std::min(m_region.nTop + row, m_buffer.nHeight - 1);
-        const int32_t inside = std::min(m_region.nWidth, m_buffer.nWidth - m_region.nLeft);
-        const ptrdiff_t step = m_buffer.nChannel;
-        const uint16_t* pixels = m_buffer.At(m_region.nLeft, y);
+void CountStraight(const PixelBuffer& buffer, const Turn& turn, const MVRECT& band, SampleLevels levels, Counts& counts) {
+    const int32_t inside = std::min(band.right, buffer.nWidth - turn.nLeft);
+    const ptrdiff_t step = buffer.nChannel;
+    for (int32_t row = band.top; row < band.bottom; ++row) {
+        const int32_t y = std::min(turn.nTop + row, turn.nLastRow);
+        const uint16_t* pixels = buffer.At(turn.nLeft, y);
         for (int32_t i = 0; i < inside; ++i) counts.Add(levels, pixels + i * step);
-        if (inside < m_region.nWidth) counts.Add(levels, m_buffer.At(m_buffer.nWidth - 1, y));
+        if (inside < band.right) counts.Add(levels, buffer.At(turn.nLastColumn, y));
     }
+}
 
-    void CountTurnedRow(int32_t row, SampleLevels levels, Counts& counts) const {
-        const int32_t lastX = m_buffer.nWidth - 1, lastY = m_buffer.nHeight - 1;
-        for (int32_t column = 0; column < m_region.nWidth; ++column) {
-            const double sx = std::max(X(column, row), 0.0), sy = std::max(Y(column, row), 0.0);
-            const int32_t x = std::min(static_cast<int32_t>(sx), lastX);
-            const int32_t y = std::min(static_cast<int32_t>(sy), lastY);
-            const uint16_t* above = m_buffer.At(x, y);
-            const uint16_t* below = y < lastY ? above + m_buffer.nStride : above;
-            const int32_t next = x < lastX ? m_buffer.nChannel : 0;
-            const double left = x + 1 - sx, right = sx - x, up = y + 1 - sy, down = sy - y;
-            uint16_t pixel[3];
-            for (int32_t c = 0; c < 3; ++c) {
-                const double value = left * up * above[c] + right * up * above[c + next] +
-                                     left * down * below[c] + right * down * below[c + next];
-                pixel[c] = static_cast<uint16_t>(value + 0.5);
-            }
-            counts.Add(levels, pixel);
+// The corners are the outermost pixels.
+bool IsInside(const PixelBuffer& buffer, const Turn& turn, const MVRECT& rect) {
+    const double lowest = turn.bStraight ? -1 : -2;
+    const auto isInside = [&](double place, int32_t size) {
+        return size > 0 && place > lowest && place < size + 1.0;
+    };
+    for (const int32_t j : {0, rect.bottom - 1}) {
+        for (const int32_t i : {0, rect.right - 1}) {
+            if (!isInside(turn.X(i, j), buffer.nWidth) || !isInside(turn.Y(i, j), buffer.nHeight)) return false;
         }
     }
-
-    const PixelBuffer& m_buffer;
-    const CropRegion m_region;
-    bool m_bTurned;
-    double m_dSin = 0, m_dCos = 1;
-};
+    return true;
+}
 
 HRESULT Count(const PixelBuffer& buffer, const CropRegion& region, HistogramDist& dist) {
-    const CountedRegion counted(buffer, region);
+    const Turn turn(region.fAngle, region.nLeft, region.nTop, buffer.nWidth, buffer.nHeight);
+    if (turn.bStraight) DbgLog("CropRotate Histogram : Angle Too Small");
     const MVRECT rect{0, 0, region.nWidth, region.nHeight};
     if (rect.IsEmpty()) return S_OK;
-    if (FAILED(counted.CheckInside())) return E_FAIL;
+    if (!IsInside(buffer, turn, rect)) {
+        DbgLog(turn.bStraight ? "Histogram Error : Out Of Bound\n" : "CropRotate Histogram Error : Out Of Bound");
+        return E_FAIL;
+    }
 
     const SampleLevels levels(buffer, dist.bGammaEncode);
+    const auto count = turn.bStraight ? CountStraight : INSTRUCTION_SETS(CountTurned)::Choose();
     std::vector<Counts> parts(RegionPartCount());
     CHECK_HR(ForEachBand(rect, static_cast<int32_t>(parts.size()), [&](const MVRECT& band, int32_t index) {
-        for (int32_t row = band.top; row < band.bottom; ++row) counted.CountRow(row, levels, parts[index]);
+        count(buffer, turn, band, levels, parts[index]);
         return S_OK;
     }));
     for (const Counts& part : parts) {
