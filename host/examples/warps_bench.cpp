@@ -68,18 +68,19 @@ void Drag(benchmark::State& state) {
 }
 BENCHMARK(Drag)->Name("Mesh/drag")->Iterations(50)->UseManualTime()->Unit(benchmark::kMillisecond);
 
-// The one inner point has most of the picture for its room.
+// A diagonal neighbour stands in the way, so the query walks back from the corner of the point's room.
 void Query(benchmark::State& state) {
     Preview preview;
-    Check(EditMesh(preview.editor, MESH_GRID_MOVE, {}));
+    const auto row = [&](int32_t index) { return (2 * index * preview.full.height + 3) / 6; };
+    Check(EditMesh(preview.editor, MESH_GRID_MOVE, {{4000, row(2), 2400, row(1) + 300}}, 1, 4));
     MeshPoint point;
     for (auto _ : state) {
-        point = {3000, (preview.full.height + 1) / 2, 9000, -2000};
+        point = {2000, row(1), 5000, row(3)};
         Check(preview.engine->Mesh_QueryValidMeshPoint(1, 1, 10, &point));
     }
-    if (point.nDstX >= 6000 || point.nDstY < 0) state.SkipWithError("it may fold");
+    if (point.nDstX <= 2000 || point.nDstX >= 2600) state.SkipWithError("it may fold");
 }
-BENCHMARK(Query)->Name("Mesh/query")->Unit(benchmark::kMillisecond);
+BENCHMARK(Query)->Name("Mesh/query")->Unit(benchmark::kMicrosecond);
 
 }  // namespace
 }  // namespace pixora::host
