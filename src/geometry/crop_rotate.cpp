@@ -71,7 +71,7 @@ HRESULT Cut(const HostRows& source, const CropRegion& region, const HostRows& de
     const Region whole{.source = out.Rect()};
     DbgLog(turn.bStraight ? "CropRotate : Angle Too Small" : "CropRotate Start:");
     const HRESULT hr = turn.bStraight ? CopyKernel<Sample, kChannels>::Run(in, out, turn, whole)
-                                  : TurnKernel<Sample, kChannels>::Run(in, out, turn, whole);
+                                      : TurnKernel<Sample, kChannels>::Run(in, out, turn, whole);
     DbgLog("CropRotate End:");
     return hr;
 }

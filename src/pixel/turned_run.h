@@ -1,6 +1,6 @@
 // Bilinear samples of a turned rectangle, for a piece of one of its rows at a time. Everything is inline, so
-// that a kernel gets it in its own instruction set. Each step is a loop of its own: only the fetching makes no
-// vector code.
+// that a kernel gets it in its own instruction set. Each step is a loop of its own: only the fetching makes
+// no vector code.
 #pragma once
 
 #include <algorithm>
@@ -34,11 +34,13 @@ struct Turn {
 // The four source pixels around each pixel of a run. Beyond the source its border repeats.
 template <class Pixel>
 struct TurnedRun {
-    static constexpr int32_t kSize = 64;  // steep turns read as many source rows at a time, which the cache holds
+    static constexpr int32_t kSize =
+        64;  // steep turns read as many source rows at a time, which the cache holds
 
     // The pixels from (left, j) on. rowOf(y) is the start of a source row.
     template <class RowOf>
-    [[gnu::always_inline]] TurnedRun(const Turn turn, RowOf rowOf, int32_t left, int32_t j, int32_t count) : count(count) {
+    [[gnu::always_inline]] TurnedRun(const Turn turn, RowOf rowOf, int32_t left, int32_t j, int32_t count)
+        : count(count) {
         const double lastColumn = turn.nLastColumn, lastRow = turn.nLastRow;
         int32_t column[kSize], row[kSize];
         for (int32_t i = 0; i < count; ++i) {
@@ -50,9 +52,13 @@ struct TurnedRun {
             down[i] = y - row[i];
         }
         for (int32_t i = 0; i < count; ++i) {
-            const auto* const upper = reinterpret_cast<const uint8_t*>(rowOf(row[i]));
-            const auto* const lower = reinterpret_cast<const uint8_t*>(rowOf(std::min(row[i] + 1, turn.nLastRow)));
+            const auto below = [&](int32_t rows) {
+                return reinterpret_cast<const uint8_t*>(rowOf(std::min(row[i] + rows, turn.nLastRow)));
+            };
+            const uint8_t *const upper = below(0), *const lower = below(1);
             const size_t here = column[i], next = std::min(column[i] + 1, turn.nLastColumn);
+            __builtin_prefetch(below(2) +
+                               here * sizeof(Pixel));  // for the next row, which the processor cannot guess
             std::memcpy(upperLeft + i, upper + here * sizeof(Pixel), sizeof(Pixel));
             std::memcpy(lowerLeft + i, lower + here * sizeof(Pixel), sizeof(Pixel));
             std::memcpy(upperRight + i, upper + next * sizeof(Pixel), sizeof(Pixel));

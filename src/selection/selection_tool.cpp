@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <numeric>
+#include <utility>
 
 #include "pixel/turned_run.h"
 #include "runtime/check.h"
@@ -54,7 +56,8 @@ HRESULT RotateCrop(const BufferData& mask, const RotateCropMaskSetting& crop, co
     CHECK_HR(from.Open(mask, mask.nWidth, mask.nHeight, to));
     if (!std::isfinite(crop.fAngle) || from.plane.Rect().IsEmpty()) return E_INVALIDARG;
     const Turn turn(crop.fAngle, crop.nLeft, crop.nTop, from.plane.width, from.plane.height);
-    return RegionKernel<Split::Rows, INSTRUCTION_SETS(TurnMask)>::Run(from.plane, to, turn, {.source = to.Rect()});
+    return RegionKernel<Split::Rows, INSTRUCTION_SETS(TurnMask)>::Run(from.plane, to, turn,
+                                                                      {.source = to.Rect()});
 }
 
 HRESULT FeatherOrGrow(const BufferData& mask, int32_t eKind, int32_t nRadius, const BufferData& output) {

@@ -47,7 +47,8 @@ struct alignas(64) Counts {
 namespace pixora {
 namespace {
 
-void CountStraight(const PixelBuffer& buffer, const Turn& turn, const MVRECT& band, SampleLevels levels, Counts& counts) {
+void CountStraight(const PixelBuffer& buffer, const Turn& turn, const MVRECT& band, SampleLevels levels,
+                   Counts& counts) {
     const int32_t inside = std::min(band.right, buffer.nWidth - turn.nLeft);
     const ptrdiff_t step = buffer.nChannel;
     for (int32_t row = band.top; row < band.bottom; ++row) {
@@ -66,7 +67,8 @@ bool IsInside(const PixelBuffer& buffer, const Turn& turn, const MVRECT& rect) {
     };
     for (const int32_t j : {0, rect.bottom - 1}) {
         for (const int32_t i : {0, rect.right - 1}) {
-            if (!isInside(turn.X(i, j), buffer.nWidth) || !isInside(turn.Y(i, j), buffer.nHeight)) return false;
+            if (!isInside(turn.X(i, j), buffer.nWidth) || !isInside(turn.Y(i, j), buffer.nHeight))
+                return false;
         }
     }
     return true;
@@ -78,7 +80,8 @@ HRESULT Count(const PixelBuffer& buffer, const CropRegion& region, HistogramDist
     const MVRECT rect{0, 0, region.nWidth, region.nHeight};
     if (rect.IsEmpty()) return S_OK;
     if (!IsInside(buffer, turn, rect)) {
-        DbgLog(turn.bStraight ? "Histogram Error : Out Of Bound\n" : "CropRotate Histogram Error : Out Of Bound");
+        DbgLog(turn.bStraight ? "Histogram Error : Out Of Bound\n"
+                              : "CropRotate Histogram Error : Out Of Bound");
         return E_FAIL;
     }
 
