@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "runtime/check.h"
+#include "runtime/rect.h"
 #include "runtime/saturate.h"
 #include "warp/falloff.h"
 #include "warp/protection.h"
@@ -38,6 +39,7 @@ struct Stamp {
     bool bRestores = false;
     WarpVector push = {};
     WarpVector spread = {};
+    MVRECT guarded = {};  // the cells that are protected, or may read from one that is
 
     double x = 0, y = 0;
     MVRECT square = {};
@@ -83,6 +85,16 @@ void SetMode(Stamp& stamp, int32_t nMode, WarpVector step) {
 namespace pixora {
 namespace {
 
+MVRECT GuardedCells(const Stamp& stamp, const MVRECT& protectedCells, const MVRECT& field) {
+    if (protectedCells.IsEmpty()) return {};
+    const auto reach = [&](int side) {
+        const double way = std::abs(stamp.push[side]) + std::abs(stamp.spread[side]) * (stamp.radius + 1.0);
+        return int64_t{SaturatingCast<int32_t>(way * std::abs(stamp.strength))} + 3;
+    };
+    return PartWithin(field, protectedCells.left - reach(0), protectedCells.top - reach(1),
+                      protectedCells.right + reach(0), protectedCells.bottom + reach(1));
+}
+
 HRESULT ApplyStamp(const Stamp& stamp, const WarpVectorData& field, platform::Pages& pWarpAreaVector) {
     const MVRECT& rect = stamp.square;
     if (rect.IsEmpty()) return S_OK;
@@ -118,8 +130,8 @@ HRESULT CLiquify::Protect(const LiquifyPoint& point, const WarpVectorData& field
         CHECK_HR(CreatePixelBuffer(field.width, field.height, field.width, 16, kFullProtection,
                                    m_protectedMask, 1));
     }
-    MVRECT rectChanged;
-    return PaintProtectPoint(m_lastPoint, point, {m_protectedMask.View(), field.Rect(), fScale}, rectChanged);
+    return PaintProtectPoint(m_lastPoint, point, {m_protectedMask.View(), field.Rect(), fScale},
+                             m_rectProtected);
 }
 
 // Stamps lie less than half a radius apart; the last one is at the new point.
@@ -136,6 +148,7 @@ HRESULT CLiquify::WarpSegment(const LiquifyPoint& from, const LiquifyPoint& to, 
     Stamp stamp{radius, static_cast<float>(to.nStrength) / 100, m_protectedMask.View()};
     if ((way[0] != 0 || way[1] != 0) && to.nMode != LIQUIFY_PUSH) stamp.strength *= 0.2f;
     SetMode(stamp, to.nMode, step);
+    stamp.guarded = GuardedCells(stamp, m_rectProtected, field.Rect());
 
     StampLine line{start[0], start[1], step[0], step[1], 1, SaturatingCast<int64_t>(count)};
     line.KeepNear(field.Rect(), radius);

@@ -39,6 +39,7 @@ private:
 
     std::optional<LiquifyPoint> m_lastPoint;
     OwnedPixelBuffer m_protectedMask;  // without samples until there is a protect point
+    MVRECT m_rectProtected = {};       // it is 0 elsewhere
     platform::Pages m_square;          // a stamp reads the field as it was, and so writes here first
 };
 

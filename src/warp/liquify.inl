@@ -57,6 +57,24 @@ struct Places {
     CellPosition Y(int32_t i) const { return {row[i], fy[i]}; }
 };
 
+// Protected cells neither move nor are pulled to another place. Stored edits have the edge factor twice.
+inline void HoldBack(const Plane<const uint16_t> protection, int32_t left, int32_t y, int32_t count,
+                     const float* edges, float* __restrict ux, float* __restrict uy) {
+    const Places places(protection.Rect(), left, y, count, ux, uy);
+    float there[kRun];
+    for (int32_t i = 0; i < count; ++i) {
+        there[i] = SampleBetween(protection, places.X(i), places.Y(i),
+                                 [](uint16_t sample) { return static_cast<float>(sample); });
+    }
+    const uint16_t* const here = protection.Row(y) + left;
+    for (int32_t i = 0; i < count; ++i) {
+        const float freedom = Freedom(std::max<float>(here[i], there[i]));
+        const float factor = freedom >= 1 ? 1.0f : edges[i] * freedom;
+        ux[i] *= factor;
+        uy[i] *= factor;
+    }
+}
+
 inline void MoveRun(const Stamp& stamp, const ConstWarpVectorData field, int32_t left, int32_t y,
                     int32_t count, const float* weights, WarpCell* __restrict out) {
     const float band = 0.2f * stamp.radius, edgeY = EdgeFactor(y, field.height, band);
@@ -71,21 +89,10 @@ inline void MoveRun(const Stamp& stamp, const ConstWarpVectorData field, int32_t
         ux[i] = KeptInside(moveX * weights[i] * edges[i], left + i, field.width);
         uy[i] = KeptInside(moveY * weights[i] * edges[i], y, field.height);
     }
-    // Protected cells neither move nor are pulled to another place. Stored edits have the edge factor twice.
-    if (stamp.protection.first) {
-        const Places places(field.Rect(), left, y, filled, ux, uy);
-        float there[kRun];
-        for (int32_t i = 0; i < count; ++i) {
-            there[i] = SampleBetween(stamp.protection, places.X(i), places.Y(i),
-                                     [](uint16_t sample) { return static_cast<float>(sample); });
-        }
-        const uint16_t* const here = stamp.protection.Row(y) + left;
-        for (int32_t i = 0; i < count; ++i) {
-            const float freedom = Freedom(std::max<float>(here[i], there[i]));
-            const float factor = freedom >= 1 ? 1.0f : edges[i] * freedom;
-            ux[i] *= factor;
-            uy[i] *= factor;
-        }
+    const MVRECT guarded = PartWithin(stamp.guarded, left, y, left + count, y + 1);
+    if (!guarded.IsEmpty()) {
+        const int32_t i = guarded.left - left;
+        HoldBack(stamp.protection, guarded.left, y, guarded.Width(), edges + i, ux + i, uy + i);
     }
     const Places places(field.Rect(), left, y, filled, ux, uy);
     float moved[kRun][2];
