@@ -21,6 +21,13 @@ MaskRef SendBrush(Editor& e, const std::vector<Stroke>& strokes, bool inverse) {
     return e.Send(MASK_TYPE_BRUSH, BrushMaskInfo{.bInverse = inverse}, points);
 }
 
+void SendDab(Editor& e, const BrushPointInfo& dab) {
+    BaseMaskInfo record(MASK_TYPE_BRUSH);
+    record.pBrushPoints = &dab;
+    record.nBrushPointCount = 1;
+    e.Send(record);
+}
+
 MaskRef SendGradient(Editor& e, Place centre, double distance, float angle) {
     return e.Send(MASK_TYPE_GRADIENT, GradientInfo{.nCenterX = e.X(centre.x),
                                                    .nCenterY = e.Y(centre.y),

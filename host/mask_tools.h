@@ -31,6 +31,9 @@ struct Stroke {
 // An inverse mask starts full. Without strokes it is its plain fill.
 MaskRef SendBrush(Editor& e, const std::vector<Stroke>& strokes, bool inverse = false);
 
+// One more point of a brush mask, while the user paints. It counts in pixels of the photo.
+void SendDab(Editor& e, const BrushPointInfo& dab);
+
 // Fades over `distance` on both sides of the centre: at 0 degrees to the right, at 90 downwards.
 MaskRef SendGradient(Editor& e, Place centre, double distance, float angle);
 

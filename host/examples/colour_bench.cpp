@@ -21,12 +21,9 @@ void DabOnSplash(benchmark::State& state) {
 
     Picture result = first;
     BrushPointInfo dab{mask.nMaskID, editor.X(.1), editor.Y(.85), 100, 150, 100, 0, 0, 1};
-    BaseMaskInfo record(MASK_TYPE_BRUSH);
-    record.pBrushPoints = &dab;
-    record.nBrushPointCount = 1;
     bench::Measure(state, int64_t{result.width} * result.height, [&] {
         dab.nX += 50;
-        editor.Send(record);
+        SendDab(editor, dab);
         editor.RenderInto(result);
     });
     if (result.pixels == first.pixels) state.SkipWithError("the dabs do not show");

@@ -234,11 +234,7 @@ TEST_F(Colour, OnlyItsOwnSettingDrawsTheDropperMaskAnew) {
     };
     EXPECT_TRUE(draws());
 
-    const BrushPointInfo dab{splash.mask.nMaskID, e.X(.1), e.Y(.5), 8, 10, 100, 0, 0, 1};
-    BaseMaskInfo record(MASK_TYPE_BRUSH);
-    record.pBrushPoints = &dab;
-    record.nBrushPointCount = 1;
-    e.Send(record);
+    SendDab(e, {splash.mask.nMaskID, e.X(.1), e.Y(.5), 8, 10, 100, 0, 0, 1});
     EXPECT_FALSE(draws());
     EXPECT_EQ(Grey(30001), m_photo.RenderAt({.1, .5}));
 

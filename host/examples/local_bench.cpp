@@ -211,15 +211,12 @@ void SkinAnalysis(benchmark::State& state, bool bDab) {
             .nDropperY = e.Y(.248),
             .nShowMask = 1};
     BrushPointInfo dab{skin.mask.nMaskID, e.X(.1), e.Y(.85), 100, 150, 100, 0, 0, 1};
-    BaseMaskInfo record(MASK_TYPE_BRUSH);
-    record.pBrushPoints = &dab;
-    record.nBrushPointCount = 1;
     Picture pixel{.width = 1, .height = 1};
     pixel.Allocate();
     const auto run = [&] {
         if (bDab) {
             dab.nX += 50;
-            e.Send(record);
+            SendDab(e, dab);
         } else {
             skin.fRange += 0.1f;
         }

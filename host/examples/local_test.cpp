@@ -60,11 +60,7 @@ Editor& Fill(Stripes& photo, TaskID id, const std::vector<Entry>& entries,
 }
 
 void Paint(Editor& e, MaskRef brush, int32_t x, int32_t y, int32_t radius, bool bErase = false) {
-    const BrushPointInfo dab{brush.nMaskID, x, y, radius, radius + 4, 100, 0, bErase, 1};
-    BaseMaskInfo record(MASK_TYPE_BRUSH);
-    record.pBrushPoints = &dab;
-    record.nBrushPointCount = 1;
-    e.Send(record);
+    SendDab(e, {brush.nMaskID, x, y, radius, radius + 4, 100, 0, bErase, 1});
 }
 
 int32_t SkinAt(const HostPicture& shown, int32_t x, int32_t y) {

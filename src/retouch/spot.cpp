@@ -8,6 +8,7 @@
 #include "pixel/working_space.h"
 #include "platform/clock.h"
 #include "runtime/rect.h"
+#include "strategies/mask_plane.h"
 #include "tasks/effect_task.h"
 
 namespace pixora {
@@ -91,8 +92,7 @@ void BlendRow(const CSpotRemoveSetting& spot, const MVRECT& rect, int32_t y, con
 }
 
 // Unknown are the pixels up to the outer radius that have a source.
-HRESULT GenerateHealMask(const CSpotRemoveSetting& spot, const PatchRects& rects,
-                         OwnedBuffer<uint8_t>& mask) {
+HRESULT GenerateHealMask(const CSpotRemoveSetting& spot, const PatchRects& rects, OwnedMask& mask) {
     CHECK_HR(CreateScratchBuffer(rects.destination.Width(), rects.destination.Height(), 1, mask));
     std::fill_n(mask.pBuffer, static_cast<size_t>(mask.nStride) * mask.nHeight, 0);
     const MVRECT landing = Intersection(Landing(spot, rects), mask.Rect());
@@ -109,7 +109,7 @@ HRESULT Heal(const CSpotRemoveSetting& spot, const PatchRects& rects, const Pixe
              const PixelBuffer& destination) {
     const double start = platform::Seconds();
     const int32_t width = destination.nWidth, height = destination.nHeight;
-    OwnedBuffer<uint8_t> unknown;
+    OwnedMask unknown;
     OwnedPixelBuffer before, healed, after;
     CHECK_HR(GenerateHealMask(spot, rects, unknown));
     CHECK_HR(CreateScratchBuffer(width, height, 4, before));
@@ -164,8 +164,7 @@ HRESULT GetSpotSrcDstROI(const CSpotRemoveSetting& spot, const MVRECT& picture, 
     if (spot.nStyle != CSpotRemoveSetting::kClone && spot.nStyle != CSpotRemoveSetting::kHeal)
         return E_INVALIDARG;
     const int64_t radius = spot.PatchRadius();
-    if (spot.nOpacity < 0 || spot.nOpacity > 100 || radius > CSpotRemoveSetting::kLargestRadius)
-        return E_INVALIDARG;
+    if (!IsWithin(spot.nOpacity, 0, 100) || radius > CSpotRemoveSetting::kLargestRadius) return E_INVALIDARG;
     if (spot.OuterRadius() < 1) {
         DbgLog("%s Error : Incorrect Radius", StyleName(spot));
         return E_INVALIDARG;

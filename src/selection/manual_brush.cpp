@@ -6,7 +6,6 @@
 #include "pixel/places.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
-#include "runtime/rect.h"
 #include "selection/host_mask.h"
 
 namespace pixora {

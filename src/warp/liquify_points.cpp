@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "pixel/places.h"
-#include "runtime/rect.h"
 #include "runtime/region_kernel.h"
 #include "runtime/saturate.h"
 

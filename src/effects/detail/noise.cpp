@@ -109,7 +109,7 @@ HRESULT CMvNoiseRemove::Denoiser::DenoiseUnder(const MaskView& mask, const Pixel
     for (const MVRECT& box : boxes) {
         OwnedPixelBuffer denoised;
         CHECK_HR(CreateScratchBuffer(box.Width(), box.Height(), 4, denoised));
-        CHECK_HR(Denoise(denoised, box.left, box.top, setting.nV5Extra));
+        CHECK_HR(Denoise(denoised, box.left, box.top, 0));
         CHECK_HR(BlendUnderMask(denoised, block.Sub(box), mask.Sub(box), BlendRounding::Down));
     }
     return S_OK;

@@ -34,7 +34,6 @@ struct CNoiseSetting final
     int32_t nCFilterType = 4;
     float resize_ratio = 1.0f;  // scale of the buffer
     int32_t raw_iso_speed = 0;  // ISO speed of a raw picture, 0 if unknown
-    int32_t nV5Extra = 0;       // for the version 5 objects of the library
 
     bool HasAmount() const { return nLAmount > 0 || nCAmount > 0; }
 
@@ -92,7 +91,8 @@ public:
     HRESULT PreProcessNoiseInfo(const PixelBuffer& pixelBufferSrc, const CNoiseSetting& setting);
 
     // Writes a rectangle of the picture, denoised, into a buffer of its size. E_INVALIDARG unless it lies in
-    // the prepared region. Blocks may call side by side.
+    // the prepared region. Blocks may call side by side. nV5Extra is handed to objects from version 5 on: the
+    // rows by which blocks overlap.
     HRESULT NoiseRemove(PixelBuffer& pixelBufferDst, const MVRECT& rect, int32_t nV5Extra = 0) const;
 
     // Denoises a rectangle of a block where it stands, and reads kNeighborSize around it. Blocks with

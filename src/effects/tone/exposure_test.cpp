@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "pixel/plane_record.h"
 #include "runtime/kernel_testing.h"
 #include "tasks/setting_testing.h"
 
@@ -92,13 +93,7 @@ PixelBuffer Look(const GuardedPlane<uint16_t>& plane) {
 
 template <class Sample>
 BufferData Mask(const GuardedPlane<Sample>& plane, int32_t nMaximum) {
-    const Plane<const Sample> view = plane.View();
-    BufferData mask;
-    mask.pBuffer = reinterpret_cast<uint8_t*>(const_cast<Sample*>(view.first));
-    mask.nWidth = view.width;
-    mask.nHeight = view.height;
-    mask.nStride = static_cast<int32_t>(view.stride * sizeof(Sample));
-    mask.ePixelFormat = sizeof(Sample) == 1 ? PF_GRAY8 : PF_GRAY16;
+    BufferData mask = Describe(plane.View());
     mask.nChannelBoundary = nMaximum;
     return mask;
 }
