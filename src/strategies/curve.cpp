@@ -5,6 +5,7 @@
 #include <new>
 
 #include "runtime/check.h"
+#include "runtime/each_row.h"
 #include "runtime/round.h"
 #include "strategies/curve_math.h"
 
@@ -193,8 +194,12 @@ double CC1SplineStrategy::m_fnValue(double x) const {
                          x);
 }
 
+// On all workers: each slider of tone draws one while they would wait for it.
 HRESULT CC1SplineStrategy::GenerateMappingTable(uint32_t* pnMappingTable, int32_t nBoundary) const {
-    return DrawTable(pnMappingTable, nBoundary, [&](int32_t i) { return m_fnValue(i); });
+    CHECK_PTR(pnMappingTable);
+    if (nBoundary < 1) return E_FAIL;
+    return ForEachRow({0, 0, 1, nBoundary + 1},
+                      [&](int32_t i) { pnMappingTable[i] = TableEntry(m_fnValue(i), nBoundary); });
 }
 
 int32_t CC1SplineStrategy::GetValue(int32_t x) const {
