@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "pixel/look_up.h"
 #include "pixel/pixel_words.h"
+#include "platform/prefetch.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 

@@ -1,6 +1,7 @@
 // Lookups do not come in vectors, so rows are taken in runs: a loop for the indices, one for the lookups, one
 // for the rest.
 constexpr int32_t kRun = 64;
+constexpr int32_t kAhead = 4 * kRun;  // pixels that are asked for before their turn
 
 inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, int32_t* __restrict a,
                      int32_t* __restrict b, int32_t count, const uint16_t* __restrict table) {
@@ -8,6 +9,7 @@ inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, 
     for (int32_t first = 0; first < count; first += kRun) {
         const int32_t run = std::min(kRun, count - first);
         const PixelWords* in = AsWords(pixels) + first;
+        platform::Prefetch(in, kAhead, kRun);
         for (int32_t i = 0; i < run; ++i) {
             const int32_t blue = in[i].Blue(), green = in[i].Green(), red = in[i].Red();
             X[i] = WhiteX(red, green, blue);
@@ -30,12 +32,16 @@ inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, 
 
 inline void RowToL(const uint16_t* __restrict pixels, uint16_t* __restrict L, int32_t count,
                    const uint16_t* __restrict table) {
-    const PixelWords* const in = AsWords(pixels);
-    for (int32_t i = 0; i < count; ++i) {
-        L[i] = LinearY(in[i].Red(), in[i].Green(), in[i].Blue());
+    int32_t Y[kRun];
+    uint16_t fY[kRun];
+    for (int32_t first = 0; first < count; first += kRun) {
+        const int32_t run = std::min(kRun, count - first);
+        const PixelWords* in = AsWords(pixels) + first;
+        platform::Prefetch(in, kAhead, kRun);
+        for (int32_t i = 0; i < run; ++i) Y[i] = LinearY(in[i].Red(), in[i].Green(), in[i].Blue());
+        LookUp(table, Y, fY, run);
+        for (int32_t i = 0; i < run; ++i) L[first + i] = ToLAB(0, fY[i], 0).L;
     }
-    for (int32_t i = 0; i < count; ++i) L[i] = table[L[i]];
-    for (int32_t i = 0; i < count; ++i) L[i] = ToLAB(0, L[i], 0).L;
 }
 
 inline void RowFromLAB(const uint16_t* L, const int32_t* a, const int32_t* b, uint16_t* pixels,

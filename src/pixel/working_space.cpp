@@ -9,6 +9,7 @@
 #include "pixel/look_up.h"
 #include "pixel/pixel_words.h"
 #include "pixel/srgb_curve.h"
+#include "platform/prefetch.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"

@@ -116,6 +116,7 @@ HRESULT ToSRGB(const RegionPart& part, Plane<const uint16_t> source, Plane<Out> 
             const int32_t count = std::min(kRun, part.source.right - x);
             const PixelWords* const in = AsWords(source.At(x, y));
             Out* const out = destination.At(x, y);
+            platform::Prefetch(in, 4 * kRun, kRun);
             FindEncoded<Encoding>(in, count, index);
             for (int c = 0; c < 3; ++c) LookUp(Encoding::EncodeTable(context), index[c], colour[c], count);
 #pragma GCC ivdep
