@@ -6,6 +6,7 @@
 #include "effects/tone/exposure_tables.h"
 #include "pixel/pixel_words.h"
 #include "pixel/working_space.h"
+#include "platform/prefetch.h"
 #include "platform/vectors.h"
 #include "strategies/mapping_rules.h"
 

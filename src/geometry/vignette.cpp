@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "pixel/pixel_words.h"
+#include "platform/prefetch.h"
 #include "platform/vectors.h"
 #include "strategies/curve.h"
 #include "strategies/mapping_rules.h"

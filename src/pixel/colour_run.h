@@ -15,6 +15,7 @@ struct ColourRun {
             channels[kGreen][i] = words[i].Green();
             channels[kRed][i] = words[i].Red();
         }
+        run.PrefetchNext();
     }
 
     // Limits the colours; alpha stays.

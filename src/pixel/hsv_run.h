@@ -8,6 +8,7 @@
 #include "pixel/hsv.h"
 #include "pixel/pixel_buffer.h"
 #include "pixel/pixel_words.h"
+#include "platform/prefetch.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 
@@ -22,6 +23,9 @@ struct RowRun {
     int32_t x = 0, y = 0;  // of the first one in its buffer
 
     PixelWords* Words() const { return AsWords(pixels); }
+
+    // For those who work on a run: the next one arrives meanwhile.
+    [[gnu::always_inline]] void PrefetchNext() const { platform::Prefetch(Words(), count, kSize); }
 };
 
 // One number for each pixel of a run.
@@ -37,7 +41,10 @@ template <class Table, class Entry>
 }
 
 struct HsvRun {
-    explicit HsvRun(const RowRun& run) : count(run.count) { RGB16ToHSVRow(run.pixels, H, S, V, count); }
+    explicit HsvRun(const RowRun& run) : count(run.count) {
+        RGB16ToHSVRow(run.pixels, H, S, V, count);
+        run.PrefetchNext();
+    }
     void Store(uint16_t* pixels) const { HSVToRGB16Row(H, S, V, pixels, count); }
 
     alignas(32) RunOf<> H, S, V;

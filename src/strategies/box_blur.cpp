@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 #include <limits>
 #include <utility>
 
+#include "platform/prefetch.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/region_kernel.h"

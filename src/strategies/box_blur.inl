@@ -14,22 +14,47 @@ void SlideDownOpaque(uint32_t* sums, uint32_t* counts, const uint16_t* entering,
     }
 }
 
-template <int32_t kLanes>
-void SumFirstWindow(uint64_t* window, const uint32_t* sums, int32_t columns) {
-    std::fill_n(window, kLanes, 0);
-    for (int32_t x = 0; x < columns; ++x) {
-        for (int32_t lane = 0; lane < kLanes; ++lane) window[lane] += sums[x * kLanes + lane];
+// The sums of a window that slides to the right over the sums of columns, all lanes of a pixel at once.
+template <class Sum, int32_t kLanes>
+class Window {
+public:
+    Window(const uint32_t* sums, int32_t columns) : m_pLeaving(sums), m_pEntering(sums + columns * kLanes) {
+        for (int32_t x = 0; x < columns; ++x) {
+            Lanes column;
+            Load(sums + x * kLanes, column);
+            m_sums += column;
+        }
     }
-}
 
-// From the window sums of one pixel to those of the next ones.
-template <int32_t kLanes>
-void SlideRight(uint64_t* window, const uint32_t* sums, int32_t columns, int32_t pixels) {
-    const uint32_t* entering = sums + columns * kLanes;
-    // Two loops, because only the second one depends on the pixel before.
-    for (int32_t i = 0; i < pixels * kLanes; ++i) window[i + kLanes] = uint64_t{entering[i]} - sums[i];
-    for (int32_t i = 0; i < pixels * kLanes; ++i) window[i + kLanes] += window[i];
-}
+    // Gives the sums at each of the next pixels.
+    void Slide(int32_t pixels, Sum* __restrict windows) {
+        Lanes sums = m_sums;
+#pragma GCC unroll 4
+        for (int32_t i = 0; i < pixels * kLanes; i += kLanes) {
+            Lanes entering, leaving;
+            Load(m_pEntering + i, entering);
+            Load(m_pLeaving + i, leaving);
+            sums += entering - leaving;
+            std::memcpy(windows + i, &sums, sizeof sums);
+        }
+        m_sums = sums;
+        m_pEntering += pixels * kLanes;
+        m_pLeaving += pixels * kLanes;
+    }
+
+private:
+    using Lanes [[gnu::vector_size(kLanes * sizeof(Sum))]] = Sum;
+    using Column [[gnu::vector_size(kLanes * sizeof(uint32_t))]] = uint32_t;
+
+    static void Load(const uint32_t* sums, Lanes& lanes) {
+        Column column;
+        std::memcpy(&column, sums, sizeof column);
+        lanes = __builtin_convertvector(column, Lanes);
+    }
+
+    const uint32_t *m_pLeaving, *m_pEntering;
+    Lanes m_sums = {};
+};
 
 // The inverse pixel counts of one chunk's windows, for each sample, and which samples are written.
 template <class Kind>
@@ -38,7 +63,8 @@ struct Divisors {
     typename Kind::Sample mask[kChunk * Kind::kLanes];
     bool full = false;  // no window reaches over the border, or has a pixel that does not count
 
-    void Set(const BoxMeanRun& run, int32_t x, int32_t pixels, int32_t rows, const uint64_t* opaque) {
+    template <class Sum>
+    void Set(const BoxMeanRun& run, int32_t x, int32_t pixels, int32_t rows, const Sum* opaque) {
         const uint64_t area = static_cast<uint64_t>(rows) * (2 * run.radius + 1);
         uint64_t lacking = x < run.radius || x + pixels > run.width - run.radius;
         for (int32_t i = 0; Kind::kOpaqueOnly && i < pixels; ++i) lacking |= area - opaque[i];
@@ -59,47 +85,49 @@ struct Divisors {
     }
 };
 
-// The truncated quotient of a sum and a count, exact for every window; takes the inverse of the count.
-int32_t TruncatedMean(uint64_t sum, double inverse) {
-    // A plain conversion of 64-bit integers would keep the loop from being vectorised.
+double AsDouble(int32_t sum) {
+    return sum;
+}
+
+// A plain conversion of 64-bit integers would keep the loop from being vectorised.
+double AsDouble(uint64_t sum) {
     constexpr double kTwoTo52 = 4503599627370496.0;
-    const double exact = std::bit_cast<double>(sum | std::bit_cast<uint64_t>(kTwoTo52)) - kTwoTo52;
-    return static_cast<int32_t>((exact + 0.5) * inverse);
+    return std::bit_cast<double>(sum | std::bit_cast<uint64_t>(kTwoTo52)) - kTwoTo52;
 }
 
 // Divides the window sums of some pixels. Samples whose mask is 0 stay as they are.
-template <class Kind>
-void Divide(const uint64_t* sums, const Divisors<Kind>& by, typename Kind::Sample* out, int32_t pixels) {
+template <class Kind, class Sum>
+void Divide(const Sum* sums, const Divisors<Kind>& by, typename Kind::Sample* out, int32_t pixels) {
     for (int32_t i = 0; i < pixels * Kind::kLanes; ++i) {
-        const int32_t mean = TruncatedMean(sums[i], by.inverse[i]);
+        // The half makes it the truncated quotient exactly, for every window.
+        const auto mean = static_cast<int32_t>((AsDouble(sums[i]) + 0.5) * by.inverse[i]);
         const int32_t mask = Kind::kLanes == 1 ? -1 : by.mask[i];
         out[i] = static_cast<typename Kind::Sample>((out[i] & ~mask) | (mean & mask));
     }
 }
 
-// One row of output, from column sums that begin a column left of the first pixel's window.
-template <class Kind>
+// One row of output, from column sums that begin a column left of the first pixel's window. Meanwhile the
+// rows that the next step needs are fetched.
+template <class Kind, class Sum>
 void WriteMeans(const BoxMeanRun& run, const MVRECT& area, int32_t y, const uint32_t* sums,
-                const uint32_t* counts, typename Kind::Sample* out) {
+                const uint32_t* counts, typename Kind::Sample* out,
+                const typename Kind::Sample* const (&upcoming)[3]) {
     constexpr int32_t kLanes = Kind::kLanes;
     const int32_t r = run.radius, side = 2 * r + 1;
     const int32_t rows = std::min(run.bottom, y + r + 1) - std::max(run.top, y - r);
 
-    // Both begin with the sum left of the first pixel.
-    uint64_t window[(kChunk + 1) * kLanes], opaque[kChunk + 1];
-    SumFirstWindow<kLanes>(window, sums, side);
-    if (Kind::kOpaqueOnly) SumFirstWindow<1>(opaque, counts, side);
+    // Both begin left of the first pixel.
+    Window<Sum, kLanes> samples(sums, side);
+    Window<Sum, 1> opaquePixels(counts, Kind::kOpaqueOnly ? side : 0);
     Divisors<Kind> divisors;
     for (int32_t x = area.left, pixels; x < area.right; x += pixels) {
         pixels = std::min(kChunk, area.right - x);
-        SlideRight<kLanes>(window, sums, side, pixels);
-        if (Kind::kOpaqueOnly) SlideRight<1>(opaque, counts, side, pixels);
-        divisors.Set(run, x, pixels, rows, opaque + 1);
-        Divide<Kind>(window + kLanes, divisors, out, pixels);
-        std::copy_n(window + pixels * kLanes, kLanes, window);
-        if (Kind::kOpaqueOnly) opaque[0] = opaque[pixels];
-        sums += pixels * kLanes;
-        counts += pixels;
+        for (const auto* row : upcoming) platform::Prefetch(row, (x - area.left) * kLanes, kChunk * kLanes);
+        Sum windows[kChunk * kLanes], opaque[kChunk];
+        samples.Slide(pixels, windows);
+        if (Kind::kOpaqueOnly) opaquePixels.Slide(pixels, opaque);
+        divisors.Set(run, x, pixels, rows, opaque);
+        Divide<Kind>(windows, divisors, out, pixels);
         out += pixels * kLanes;
     }
 }
@@ -126,13 +154,21 @@ HRESULT BoxMean(const RegionPart& part, Plane<const typename Kind::Sample> sourc
         }
     };
 
+    // Narrow sums are faster, and hold 16-bit samples up to a radius of 90.
+    const double side = 2.0 * r + 1;
+    const bool isNarrow =
+        side * side * std::numeric_limits<Sample>::max() <= std::numeric_limits<int32_t>::max();
+    const auto writeMeans = isNarrow ? WriteMeans<Kind, int32_t> : WriteMeans<Kind, uint64_t>;
+
     for (int32_t y = area.top; y < area.bottom; ++y) {
         if (y == area.top && !run.continued) {
             for (int32_t first = y - r; first <= y + r; ++first) slideDown(rowAt(first), noRow);
         } else {
             slideDown(rowAt(y + r), rowAt(y - r - 1));
         }
-        WriteMeans<Kind>(run, area, y, sums, counts, destination.At(area.left, y));
+        const int32_t next = std::min(y + 1, area.bottom - 1);
+        writeMeans(run, area, y, sums, counts, destination.At(area.left, y),
+                   {destination.At(area.left, next), rowAt(next + r), rowAt(next - r - 1)});
     }
     return S_OK;
 }

@@ -119,7 +119,8 @@ TEST(BoxBlur, WhiteStaysWhiteWhereSumsPass32Bits) {
     }
     EXPECT_TRUE(colours == picture);
     EXPECT_TRUE(Blurred(kOpaque, picture, 140) == picture);
-    EXPECT_TRUE(Blurred(kLuminance, plane, 140) == plane);
+    for (const int32_t radius : {90, 91, 140})
+        EXPECT_TRUE(Blurred(kLuminance, plane, radius) == plane) << radius;
     EXPECT_TRUE(Blurred(kAlpha, White<uint8_t>(400, 300, 1), 140) == White<uint8_t>(400, 300, 1));
 }
 

@@ -8,6 +8,7 @@
 
 #include "pixel/look_up.h"
 #include "pixel/pixel_words.h"
+#include "platform/prefetch.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"

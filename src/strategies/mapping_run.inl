@@ -47,10 +47,12 @@ HRESULT ChangePixels(const RegionPart& part, Plane<const uint16_t> source, Plane
                      Change change, Shortcut shortcut = {}) {
     if (source.step < 3 || destination.step < 3) return E_INVALIDARG;
     const bool bFourSamples = source.step == 4 && destination.step == 4;
+    constexpr int32_t kAhead = 4 * PixelRun::kSize;
     PixelRun run{};
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
         for (int32_t x = part.source.left; x < part.source.right; x += PixelRun::kSize) {
             const int32_t count = std::min(PixelRun::kSize, part.source.right - x);
+            platform::Prefetch(AsWords(source.At(x, y)), kAhead, PixelRun::kSize);
             if (bFourSamples && count == PixelRun::kSize && shortcut(source.At(x, y), destination.At(x, y)))
                 continue;
             LoadRun(source.At(x, y), source.step, count, run);

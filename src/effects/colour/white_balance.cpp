@@ -11,6 +11,7 @@
 #include "pixel/matrix3.h"
 #include "pixel/pixel_words.h"
 #include "pixel/places.h"
+#include "platform/prefetch.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
