@@ -205,15 +205,14 @@ void Evaluate(const Fit& fit, std::span<uint16_t> table) {
 }  // namespace
 
 AmountTables::AmountTables(AmountSlider slider, int32_t nBoundary)
-    : m_nEntries(size_t{1} + nBoundary), m_tables(m_nEntries * (2 * kSteps + 1)) {
-    const Fits& fits = FitsOf(slider);
-    const auto table = [&](int32_t step) {
-        return std::span(m_tables).subspan(m_nEntries * (step + kSteps), m_nEntries);
-    };
-    std::ranges::generate(table(0), [i = uint16_t{0}]() mutable { return i++; });
-    for (int32_t step = 1; step <= kSteps; ++step) {
-        Evaluate(fits[step - 1], table(step));
-        Evaluate(fits[step - 1 + kSteps], table(-step));
+    : m_nEntries(nBoundary + 1), m_pairs(2 * kSteps * m_nEntries) {
+    std::vector<uint16_t> lower(m_nEntries), upper(m_nEntries);
+    for (int32_t stretch = 0; stretch < 2 * kSteps; ++stretch) {
+        if (stretch % kSteps == 0) std::iota(lower.begin(), lower.end(), uint16_t{0});
+        Evaluate(FitsOf(slider)[stretch], upper);
+        std::ranges::transform(lower, upper, m_pairs.begin() + stretch * m_nEntries,
+                               [](uint32_t from, uint32_t to) { return from | to << 16; });
+        lower.swap(upper);
     }
 }
 
@@ -230,7 +229,7 @@ std::shared_ptr<const AmountTables> AmountTables::Get(AmountSlider slider, int32
 
 void AmountTables::Fill(double dSteps, std::span<uint32_t> table) const {
     const Response response = At(dSteps);
-    const size_t count = std::min(table.size(), m_nEntries);
+    const size_t count = std::min<size_t>(table.size(), m_nEntries);
     for (size_t i = 0; i < count; ++i) table[i] = response[i];
 }
 

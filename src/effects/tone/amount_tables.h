@@ -28,33 +28,48 @@ public:
 
     AmountTables(AmountSlider slider, int32_t nBoundary);
 
-    // The response to one amount.
-    struct Response {
-        const uint16_t* pnLower;  // the neighbour nearer to 0
-        const uint16_t* pnUpper;
-        double dUpper;  // its share
-
-        uint32_t operator[](uint32_t nSample) const {
-            return static_cast<uint32_t>(pnLower[nSample] * (1.0 - dUpper) + 0.5 + pnUpper[nSample] * dUpper);
-        }
+    // Where an amount lies on the way from one step to the next, away from 0.
+    struct Stretch {
+        int32_t nFirst;  // the place of sample 0 among the pairs
+        double dUpper;   // how much of the way is behind it
     };
 
-    // Beyond the last step the response stays the same.
+    // Beyond the last step it stays the same.
+    [[gnu::always_inline]] Stretch StretchOf(double dSteps) const {
+        const double size = std::abs(dSteps) < kSteps ? std::abs(dSteps) : kSteps;
+        const int32_t lower = std::min(static_cast<int32_t>(size), kSteps - 1);
+        const auto side = static_cast<int32_t>(dSteps < 0.0 ? double{kSteps} : 0.0);
+        return {(side + lower) * m_nEntries, size - lower};
+    }
+
+    // For each stretch and sample: the entry where it begins in the low half, where it ends in the high one.
+    // So a blend takes one look-up.
+    const uint32_t* Pairs() const { return m_pairs.data(); }
+
+    [[gnu::always_inline]] static int32_t Blend(uint32_t pair, double dUpper) {
+        const int32_t lower = pair & 65535, upper = pair >> 16;
+        return static_cast<int32_t>(lower * (1.0 - dUpper) + 0.5 + upper * dUpper);
+    }
+
+    // The response to one amount.
+    struct Response {
+        const uint32_t* pPairs;
+        double dUpper;
+
+        uint32_t operator[](uint32_t nSample) const { return Blend(pPairs[nSample], dUpper); }
+    };
+
     Response At(double dSteps) const {
-        const double size = std::min(double{kSteps}, std::abs(dSteps));
-        const auto lower = static_cast<int32_t>(size);
-        const int32_t upper = lower < kSteps ? lower + 1 : lower;
-        return {Table(dSteps < 0.0 ? -lower : lower), Table(dSteps < 0.0 ? -upper : upper), size - lower};
+        const Stretch stretch = StretchOf(dSteps);
+        return {Pairs() + stretch.nFirst, stretch.dUpper};
     }
 
     // Writes the response to an adjuster's table of the same boundary.
     void Fill(double dSteps, std::span<uint32_t> table) const;
 
 private:
-    const uint16_t* Table(int32_t nStep) const { return m_tables.data() + m_nEntries * (nStep + kSteps); }
-
-    size_t m_nEntries;
-    std::vector<uint16_t> m_tables;  // from -kSteps to kSteps
+    int32_t m_nEntries;
+    std::vector<uint32_t> m_pairs;  // the stretches up, then those down
 };
 
 }  // namespace pixora

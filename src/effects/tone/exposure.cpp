@@ -4,11 +4,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "effects/tone/exposure_task.h"
+#include "pixel/colour_run.h"
 #include "pixel/look_up.h"
-#include "pixel/pixel_words.h"
+#include "platform/prefetch.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/round.h"
@@ -19,41 +21,39 @@
 namespace pixora {
 namespace {
 
-// How amounts add up: in whole thousandths of EV,
+// How amounts add up: in whole thousandths of EV, which doubles hold exactly,
 struct Thousandths {
     using Tables = ExposureTables;
-    using Amount = int64_t;
 
     // Halves go up, so -1 EV counts as -999.
-    static Amount Everywhere(double dEV) { return Round(1000.0 * dEV); }
-    static Amount Share(double dEV, int64_t nMask, int64_t nMaximum) {
-        return (SaturatingCast<int32_t>(std::round(dEV * 1000.0)) * nMask + (nMaximum + 1) / 2) / nMaximum;
+    static double Everywhere(double dEV) { return Round(1000.0 * dEV); }
+    static double OfMask(double dEV) { return SaturatingCast<int32_t>(std::round(dEV * 1000.0)); }
+    [[gnu::always_inline]] static double Share(double amount, int32_t nMask, int32_t nMaximum) {
+        return std::trunc((amount * nMask + (nMaximum - nMaximum / 2)) / nMaximum);
     }
 };
 
-// or exactly.
+// or in EV without rounding.
 struct Stops {
     using Tables = AmountTables;
-    using Amount = double;
 
-    static Amount Everywhere(double dEV) { return dEV; }
-    static Amount Share(double dEV, int64_t nMask, int64_t nMaximum) {
-        dEV = std::clamp(dEV, -1e6, 1e6);  // so that no sum can become infinite
-        return static_cast<double>(nMask) * dEV / static_cast<double>(nMaximum);
+    static double Everywhere(double dEV) { return dEV; }
+    static double OfMask(double dEV) { return std::clamp(dEV, -1e6, 1e6); }  // no sum can become infinite
+    [[gnu::always_inline]] static double Share(double amount, int32_t nMask, int32_t nMaximum) {
+        return nMask * amount / nMaximum;
     }
 };
 
-template <class Amount>
 struct MaskLayer {
     MaskView mask;
-    std::vector<Amount> shares;  // for each value of the mask
+    double amount;
 };
 
 template <class Unit>
 struct MaskedExposure {
     const typename Unit::Tables& tables;
-    typename Unit::Amount everywhere = 0;
-    std::vector<MaskLayer<typename Unit::Amount>> layers = {};
+    double everywhere = 0;
+    std::vector<MaskLayer> layers = {};
 };
 
 }  // namespace
@@ -65,24 +65,11 @@ struct MaskedExposure {
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "effects/tone/exposure_kernels.inl"
 #include "runtime/instruction_sets.inl"
+#define PIXORA_INL "effects/tone/exposure_masks.inl"
+#include "runtime/instruction_sets.inl"
 
 namespace pixora {
 namespace {
-
-// Checks the mask and, if it changes anything, adds it.
-template <class Unit>
-HRESULT AddLayer(const MaskView& mask, double dEV, const PixelBuffer& input, MaskedExposure<Unit>& exposure) {
-    CHECK_HR(CheckMask(mask, input));
-    if (!mask.pBuffer || dEV == 0.0) return S_OK;
-
-    auto& layer = exposure.layers.emplace_back();
-    layer.mask = mask;
-    layer.shares.resize(std::min(mask.nChannelBoundary, 65535) + size_t{1});
-    for (size_t i = 0; i < layer.shares.size(); ++i) {
-        layer.shares[i] = Unit::Share(dEV, static_cast<int64_t>(i), mask.nChannelBoundary);
-    }
-    return S_OK;
-}
 
 // Checks the whole call, so that a refused one has written nothing.
 template <class Unit>
@@ -94,7 +81,9 @@ HRESULT Prepare(const PixelBuffer& input, const PixelBuffer& output, const Expos
     if (masks.size() != amounts.masks.size()) return E_INVALIDARG;
     exposure.everywhere = Unit::Everywhere(amounts.dEverywhere);
     for (size_t i = 0; i < masks.size(); ++i) {
-        CHECK_HR(AddLayer(masks[i], amounts.masks[i], input, exposure));
+        CHECK_HR(CheckMask(masks[i], input));
+        const double dEV = amounts.masks[i];
+        if (masks[i].pBuffer && dEV != 0.0) exposure.layers.push_back({masks[i], Unit::OfMask(dEV)});
     }
     return S_OK;
 }
@@ -113,13 +102,13 @@ HRESULT MakeTable(double dEverywhere, Data& data) {
 template <class Unit>
 HRESULT Expose(const PixelBuffer& input, const PixelBuffer& output, const MaskedExposure<Unit>& exposure,
                const CEvenExposureData& data) {
-    if (exposure.layers.empty() && data.dEverywhere &&
-        Unit::Everywhere(*data.dEverywhere) == exposure.everywhere) {
+    const bool bHasTable = data.dEverywhere && Unit::Everywhere(*data.dEverywhere) == exposure.everywhere;
+    if (exposure.layers.empty() && bHasTable) {
         return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeEvenly)>::Run(input.View(), output.View(),
                                                                               data.table);
     }
-    return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>::Run(
-        input.View(), output.View(), exposure);
+    return ChangeRuns<INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>(input, output, exposure,
+                                                                  bHasTable ? &data.table : nullptr);
 }
 
 template <class Unit, class Data>

@@ -19,47 +19,53 @@ public:
     ExposureTables();
 
     // The response to one amount. Values above 65535 are of use to whoever compares channels.
-    class Response {
-    public:
-        int32_t operator[](uint32_t nSample) const {
-            const float light = static_cast<float>(nSample) * m_fGain;
-            return m_bBrighter ? Brighten(nSample, light) : Darken(nSample, light);
-        }
+    struct Response {
+        const ExposureTables& tables;
+        int32_t nAmount;
 
-    private:
-        friend ExposureTables;
-        Response(const ExposureTables& tables, int32_t nAmount)
-            : m_tables(tables), m_fGain(tables.m_gain[nAmount + kMaxAmount]), m_bBrighter(nAmount >= 0) {
-            const int32_t size = std::abs(nAmount);
-            m_nBend = size < 4000 ? ((32768 * size + 2) / 4 + 500) / 1000 : 32768;
+        [[gnu::always_inline]] int32_t operator[](uint32_t nSample) const {
+            const int32_t level = Level(nSample, tables.Gain(nAmount));
+            return Bent(level, nAmount >= 0, Bend(nAmount), tables.m_shoulder[std::min(level, 65535)],
+                        tables.m_toe[nSample]);
         }
-
-        int32_t Brighten(uint32_t nSample, float fLight) const {
-            const auto level = static_cast<int32_t>(fLight + 0.5);
-            if (level < 65535) return level + Bend(m_tables.m_shoulder[level] - level);
-            return static_cast<int32_t>(static_cast<float>(level - 65535) * m_tables.m_toe[nSample] +
-                                        65535.5f);
-        }
-        int32_t Darken(uint32_t nSample, float fLight) const {
-            const auto level = static_cast<int32_t>(fLight + 0.5f);
-            const auto light = static_cast<float>(level);
-            return level + Bend(static_cast<int32_t>(0.5f - light + light * m_tables.m_toe[nSample]));
-        }
-        int32_t Bend(int32_t nWay) const { return (m_nBend * nWay + 16384) / 32768; }
-
-        const ExposureTables& m_tables;
-        float m_fGain;
-        int32_t m_nBend;  // how far the level goes to the bent one; 32768 is all the way
-        bool m_bBrighter;
     };
 
+    Response At(double dAmount) const { return {*this, Limited(dAmount)}; }
+
+    // ---- The steps of a response, for loops in which each pixel has an amount of its own ----
+
     // Beyond kMaxAmount the response stays the same.
-    Response At(int64_t nAmount) const {
-        return {*this, static_cast<int32_t>(std::clamp<int64_t>(nAmount, -kMaxAmount, kMaxAmount))};
+    [[gnu::always_inline]] static int32_t Limited(double dAmount) {
+        const double atLeast = dAmount > -kMaxAmount ? dAmount : -kMaxAmount;
+        return static_cast<int32_t>(atLeast < kMaxAmount ? atLeast : kMaxAmount);
     }
 
-    // The tables themselves, for effects that expose by another formula.
-    float Gain(int32_t nAmount) const { return m_gain[nAmount + kMaxAmount]; }
+    // How far a level goes to the bent one; 32768 is all the way.
+    [[gnu::always_inline]] static int32_t Bend(int32_t nAmount) {
+        return (8192u * std::min(std::abs(nAmount), 4000) + 500) / 1000;
+    }
+
+    [[gnu::always_inline]] static int32_t Level(int32_t nSample, float fGain) {
+        constexpr float kNoFraction = 8388608;  // from here on, adding a half would make odd numbers even
+        const float light = static_cast<float>(nSample) * fGain;
+        return static_cast<int32_t>(light + (light < kNoFraction ? 0.5f : 0.0f));
+    }
+
+    // Takes the shoulder of the level, for brighter ones, and the toe of the sample, for darker ones and
+    // those that reach white.
+    [[gnu::always_inline]] static int32_t Bent(int32_t nLevel, bool bBrighter, int32_t nBend,
+                                               int32_t nShoulder, float fToe) {
+        const int32_t level = std::min(nLevel, 65535);
+        const auto light = static_cast<float>(level);
+        const auto down = static_cast<int32_t>(0.5f - light + light * fToe);
+        const int32_t way = bBrighter ? nShoulder - level : down;
+        const auto beyondWhite = static_cast<int32_t>(static_cast<float>(nLevel - level) * fToe + 65535.5f);
+        return bBrighter & (nLevel >= 65535) ? beyondWhite : level + (nBend * way + 16384) / 32768;
+    }
+
+    // The tables themselves, also for effects that expose by another formula.
+    float Gain(int32_t nAmount) const { return Gains()[nAmount]; }
+    const float* Gains() const { return m_gain.data() + kMaxAmount; }
     const uint16_t* Shoulder() const { return m_shoulder.data(); }
     const float* Toe() const { return m_toe.data(); }
 

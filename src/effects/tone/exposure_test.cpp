@@ -205,9 +205,14 @@ void ExpectMasksAddUp(double dEverywhere,
                       const std::function<double(double, const std::array<double, 3>&)>& addUp) {
     constexpr int32_t kWidth = 75, kHeight = 5;
     const auto source = GuardedPlane<uint16_t>(kWidth, kHeight).FillWithNoise(1);
-    const auto bytes = GuardedPlane<uint8_t>(kWidth + 2, kHeight, 1, 3).FillWithNoise(2);
-    const auto words = GuardedPlane<uint16_t>(kWidth, kHeight + 1, 1, 7).FillWithNoise(3, 5000);
-    const auto focus = GuardedPlane<uint16_t>(kWidth, kHeight, 1, 1).FillWithNoise(4, 4096);
+    auto bytes = GuardedPlane<uint8_t>(kWidth + 2, kHeight, 1, 3).FillWithNoise(2);
+    auto words = GuardedPlane<uint16_t>(kWidth, kHeight + 1, 1, 7).FillWithNoise(3, 5000);
+    auto focus = GuardedPlane<uint16_t>(kWidth, kHeight, 1, 1).FillWithNoise(4, 4096);
+    // No mask covers row 0, only brightening ones row 1 and only a darkening one row 2.
+    for (int32_t x = 0; x < kWidth; ++x) {
+        words.At(x, 0) = words.At(x, 1) = focus.At(x, 0) = focus.At(x, 2) = 0;
+        bytes.At(x, 0) = bytes.At(x, 2) = 0;
+    }
     const std::vector<double> amounts{1.5, -2.25, 5, 0.7};
     const std::vector<MaskView> masks{Mask(bytes, 255), Mask(words, 4095), {}, Mask(focus, 4096)};
 
