@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
+#include "pixel/pixel_words.h"
+#include "platform/prefetch.h"
+#include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/round.h"
 
@@ -14,6 +18,8 @@ constexpr int32_t kEntries = 65536;
 
 // Entries of an exponential table for a factor of e.
 constexpr double kExponentialScale = 5909.0;
+
+constexpr double kHighestLevel = std::numeric_limits<int32_t>::max();
 
 struct PowerTables {
     double logarithm[kEntries];     // of i + 1
@@ -32,25 +38,6 @@ const PowerTables& Powers() {
     static const PowerTables tables;
     return tables;
 }
-
-// Which sample of a pixel is the largest, the middle and the smallest. Among equal ones the largest is the
-// first in the pixel, then the smallest.
-struct ChannelOrder {
-    int32_t max, mid, min;
-
-    explicit ChannelOrder(const uint16_t* pixel) {
-        max = pixel[0] >= pixel[1] && pixel[0] >= pixel[2] ? 0 : pixel[1] >= pixel[2] ? 1 : 2;
-        const int32_t first = max == 0 ? 1 : 0, second = max == 2 ? 1 : 2;
-        min = pixel[first] <= pixel[second] ? first : second;
-        mid = 3 - max - min;
-    }
-
-    void Write(uint16_t* pixel, int32_t newMax, int32_t newMid, int32_t newMin, int32_t nBoundary) const {
-        pixel[max] = static_cast<uint16_t>(std::min(newMax, nBoundary));
-        pixel[mid] = static_cast<uint16_t>(std::min(newMid, nBoundary));
-        pixel[min] = static_cast<uint16_t>(std::min(newMin, nBoundary));
-    }
-};
 
 struct WeightMapping {
     const RuleTable& table;
@@ -73,6 +60,8 @@ struct LevelsMapping {
 }  // namespace
 }  // namespace pixora
 
+#define PIXORA_INL "strategies/mapping_run.inl"
+#include "runtime/instruction_sets.inl"
 #define PIXORA_INL "strategies/mapping_detail.inl"
 #include "runtime/instruction_sets.inl"
 

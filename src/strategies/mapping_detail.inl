@@ -1,84 +1,160 @@
-// The entry of an exponential table for x, and 0 for x up to 0.
+// One number for each pixel of a run. Each loop over them either calculates, in vectors, or looks up.
+template <class T = int32_t>
+using Numbers = T[PixelRun::kSize];
+
+template <class Table, class Entry>
+inline void LookUpAll(const Table* table, const Numbers<>& index, Numbers<Entry>& entries) {
+#pragma GCC unroll 4
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) entries[i] = table[index[i]];
+}
+
+// The samples of a run by size.
+struct SortedRun {
+    Numbers<> max, mid, min;
+
+    void Sort(const PixelRun& run) {
+        for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+            const int32_t b = run.b[i], g = run.g[i], r = run.r[i];
+            max[i] = std::max(std::max(b, g), r);
+            min[i] = std::min(std::min(b, g), r);
+            mid[i] = b + g + r - max[i] - min[i];
+        }
+    }
+
+    // Puts each where the sample of its rank stands. Among equal ones the largest is the first in the pixel,
+    // then the smallest.
+    void Replace(PixelRun& __restrict run, int32_t nBoundary) const {
+        for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+            const int32_t b = run.b[i], g = run.g[i], r = run.r[i];
+            const int32_t high = max[i], middle = mid[i], low = min[i];
+            const int32_t blue = b >= std::max(g, r) ? high : b <= std::min(g, r) ? low : middle;
+            const int32_t red = r > std::max(b, g) ? high : r < std::min(b, g) ? low : middle;
+            const int32_t green = (g > b) & (g >= r)                             ? high
+                                  : ((b >= std::max(g, r)) | (g < b)) & (g <= r) ? low
+                                                                                 : middle;
+            run.Set(i, {std::min(blue, nBoundary), std::min(green, nBoundary), std::min(red, nBoundary)});
+        }
+    }
+};
+
+// The entries of an exponential table for some logarithms, and 0 for those up to 0.
 template <class T>
-T Exponential(const T* table, double x) {
-    if (!(x > 0)) return 0;
-    const double index = x * kExponentialScale + 0.5;
-    return table[index < 65535 ? static_cast<int32_t>(index) : 65535];
+inline void Exponentials(const T* table, const Numbers<double>& logarithms, Numbers<T>& powers) {
+    Numbers<> index;
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+        const double place = logarithms[i] * kExponentialScale + 0.5, above0 = place > 0 ? place : 0;
+        index[i] = static_cast<int32_t>(above0 < 65535 ? above0 : 65535);
+    }
+    LookUpAll(table, index, powers);
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) powers[i] = logarithms[i] > 0 ? powers[i] : 0;
 }
 
-// Maps a pixel by the gradient there, from 0 to 1.
-void MapPixel(const WeightMapping& mapping, const uint16_t* in, uint16_t* out, double gradient) {
-    const RuleTable& table = mapping.table;
-    const ChannelOrder c(in);
-    const int32_t max = in[c.max], mid = in[c.mid], min = in[c.min];
-    const int32_t mappedMax = table.entry[max];
-    const double weight = gradient * mapping.dWeight;
-    const auto brightened = [&](int32_t mapped) {
-        return Exponential(mapping.powers.exponential, mapping.powers.logarithm[mapped] + weight);
-    };
-    int32_t newMax = brightened(mappedMax);
-    int32_t newMid = brightened(table.entry[mid]);
-    double saturation = max ? static_cast<double>(max - min) / max : 0;
-    if (max < mappedMax) {
-        newMax = std::max(newMax, max);
-        newMid = std::max(newMid, mid);
-        const double left = newMax ? static_cast<double>(max) / newMax : 1;
-        const double boundary = table.nBoundary;
-        const double wanted =
-            mapping.pnSatMappingTable[static_cast<int32_t>(saturation * boundary + 0.5)] / boundary;
-        saturation += (wanted - saturation) * (1 - left) * mapping.pnSatWeightingTable[max] / boundary;
-    }
-    const int32_t newMin = std::min(Round(std::max(newMax * (1 - saturation), 0.0)), newMid);
-    if (max != min) newMid = PlaceBetween(min, mid, max, newMin, newMax);
-    c.Write(out, newMax, newMid, newMin, table.nBoundary);
+inline double SaturationOf(int32_t max, int32_t min) {
+    return max ? static_cast<double>(max - min) / std::max(max, 1) : 0;
 }
 
-void MapPixel(const LevelsMapping& mapping, const uint16_t* in, uint16_t* out, double gradient) {
-    const RuleTable& table = mapping.table;
-    const DetailLevels& levels = mapping.levels;
-    const ChannelOrder c(in);
-    const int32_t max = in[c.max], mid = in[c.mid], min = in[c.min];
-    const double weight = gradient * levels.dAmount / 10.0;
-    const double boundary = table.nBoundary;
-    const auto detailed = [&](int32_t sample) {
-        const double spread = std::min(std::max((sample - levels.dLow) * mapping.dScale, 0.0), boundary);
-        const auto i = static_cast<int32_t>(spread + 0.5);
-        const double power = Exponential(
-            levels.dExpTable, levels.dWeightingTable[i] * weight + levels.dLogTable[table.entry[i]]);
-        return Round(std::max((power - mapping.dBase) * mapping.dFactor + levels.dLow, 0.0));
-    };
-    int32_t newMax = detailed(max), newMid = detailed(mid), newMin = detailed(min);
-    if (max < table.entry[max]) {
-        newMax = std::max(newMax, max);
-        newMid = std::max(newMid, mid);
-        newMin = std::max(newMin, min);
+inline int32_t RoundedLevel(double level) {
+    return static_cast<int32_t>(std::min(std::max(level, 0.0) + 0.5, kHighestLevel));
+}
+
+inline void Brighten(const WeightMapping& mapping, const Numbers<>& mapped, const Numbers<double>& gradient,
+                     Numbers<>& brightened) {
+    Numbers<double> logarithms;
+    LookUpAll(mapping.powers.logarithm, mapped, logarithms);
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) logarithms[i] += gradient[i] * mapping.dWeight;
+    Exponentials(mapping.powers.exponential, logarithms, brightened);
+}
+
+// Maps pixels by the gradient there, from 0 to 1.
+inline void MapSorted(const WeightMapping& mapping, const SortedRun& was, const Numbers<double>& gradient,
+                      SortedRun& __restrict now) {
+    const double boundary = mapping.table.nBoundary;
+    Numbers<> mappedMax, mappedMid, index, wanted, weight;
+    LookUpAll(mapping.table.entry, was.max, mappedMax);
+    LookUpAll(mapping.table.entry, was.mid, mappedMid);
+    Brighten(mapping, mappedMax, gradient, now.max);
+    Brighten(mapping, mappedMid, gradient, now.mid);
+
+    Numbers<double> saturations;
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+        saturations[i] = SaturationOf(was.max[i], was.min[i]);
+        index[i] = static_cast<int32_t>(saturations[i] * boundary + 0.5);
     }
-    const double newSaturation = newMax ? (static_cast<double>(newMax) - newMin) / newMax : 0;
-    const double oldSaturation = max ? static_cast<double>(max - min) / max : 0;
-    const double saturation = 0.4 * newSaturation + 0.6 * oldSaturation;
-    newMin = Round(std::max(newMax * (1 - saturation), 0.0));
-    if (max != min) {
+    LookUpAll(mapping.pnSatMappingTable, index, wanted);
+    LookUpAll(mapping.pnSatWeightingTable, was.max, weight);
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+        const int32_t max = was.max[i], mid = was.mid[i], min = was.min[i];
+        const int32_t lifted = max < mappedMax[i] ? -1 : 0;
+        const int32_t newMax = std::max(now.max[i], max & lifted),
+                      newMid = std::max(now.mid[i], mid & lifted);
+        const double gained = 1 - static_cast<double>(max) / std::max(newMax, 1);
+        const int32_t counts = newMax ? weight[i] & lifted : 0;
+        const double saturation =
+            saturations[i] + (wanted[i] / boundary - saturations[i]) * gained * counts / boundary;
+        const int32_t newMin = std::min(RoundedLevel(newMax * (1 - saturation)), newMid);
         const int32_t hueKept = PlaceBetween(min, mid, max, newMin, newMax);
-        newMid = std::min(std::max(hueKept, std::min(newMid, mid)), std::max(newMid, mid));
+        now.max[i] = newMax;
+        now.mid[i] = max != min ? hueKept : newMid;
+        now.min[i] = newMin;
     }
-    c.Write(out, newMax, newMid, newMin, table.nBoundary);
+}
+
+inline void BringOutDetail(const LevelsMapping& mapping, const Numbers<>& samples,
+                           const Numbers<double>& weights, Numbers<>& __restrict detailed) {
+    const DetailLevels& levels = mapping.levels;
+    const double boundary = mapping.table.nBoundary;
+    Numbers<> spread, mapped;
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+        const double level = (samples[i] - levels.dLow) * mapping.dScale;
+        spread[i] = static_cast<int32_t>(std::min(std::max(level, 0.0), boundary) + 0.5);
+    }
+    Numbers<double> weighting, logarithms, powers;
+    LookUpAll(mapping.table.entry, spread, mapped);
+    LookUpAll(levels.dWeightingTable, spread, weighting);
+    LookUpAll(levels.dLogTable, mapped, logarithms);
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) logarithms[i] += weighting[i] * weights[i];
+    Exponentials(levels.dExpTable, logarithms, powers);
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+        detailed[i] = RoundedLevel((powers[i] - mapping.dBase) * mapping.dFactor + levels.dLow);
+    }
+}
+
+inline void MapSorted(const LevelsMapping& mapping, const SortedRun& was, const Numbers<double>& gradient,
+                      SortedRun& __restrict now) {
+    Numbers<double> weights;
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) weights[i] = gradient[i] * mapping.levels.dAmount / 10.0;
+    BringOutDetail(mapping, was.max, weights, now.max);
+    BringOutDetail(mapping, was.mid, weights, now.mid);
+    BringOutDetail(mapping, was.min, weights, now.min);
+    Numbers<> mappedMax;
+    LookUpAll(mapping.table.entry, was.max, mappedMax);
+    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+        const int32_t max = was.max[i], mid = was.mid[i], min = was.min[i];
+        const int32_t lifted = max < mappedMax[i] ? -1 : 0;
+        const int32_t newMax = std::max(now.max[i], max & lifted),
+                      newMid = std::max(now.mid[i], mid & lifted);
+        const double saturation =
+            0.4 * SaturationOf(newMax, std::max(now.min[i], min & lifted)) + 0.6 * SaturationOf(max, min);
+        const int32_t newMin = RoundedLevel(newMax * (1 - saturation));
+        const int32_t hueKept = PlaceBetween(min, mid, max, newMin, newMax);
+        const int32_t within = std::min(std::max(hueKept, std::min(newMid, mid)), std::max(newMid, mid));
+        now.max[i] = newMax;
+        now.mid[i] = max != min ? within : newMid;
+        now.min[i] = newMin;
+    }
 }
 
 template <class Mapping>
 HRESULT MapByGradient(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
                       const Mapping& mapping) {
-    if (source.step < 3 || destination.step < 3) return E_INVALIDARG;
     const double boundary = mapping.table.nBoundary;
-    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        const uint16_t* in = source.At(part.source.left, y);
-        uint16_t* out = destination.At(part.source.left, y);
-        const uint16_t* gradient = mapping.gradient.At(part.source.left, y);
-        for (int32_t x = part.source.left; x < part.source.right; ++x) {
-            MapPixel(mapping, in, out, *gradient / boundary);
-            in += source.step;
-            out += destination.step;
-            gradient += mapping.gradient.step;
-        }
-    }
-    return S_OK;
+    Numbers<double> gradient = {};
+    return ChangePixels(part, source, destination, [&](PixelRun& run, int32_t count, int32_t x, int32_t y) {
+        const uint16_t* const samples = mapping.gradient.At(x, y);
+        for (int32_t i = 0; i < count; ++i) gradient[i] = samples[i * mapping.gradient.step] / boundary;
+        SortedRun was, now;
+        was.Sort(run);
+        MapSorted(mapping, was, gradient, now);
+        now.Replace(run, mapping.table.nBoundary);
+    });
 }
