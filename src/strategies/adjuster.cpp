@@ -165,8 +165,7 @@ HRESULT CBasicAdjuster::GetTransposeTable() {
 }
 
 void CBasicAdjuster::UpdateMappingStrategy() {
-    CHECK_PTR_VOID(m_pMappingStrategy);
-    m_pMappingStrategy->SetMappingTable(m_pnMappingTable, m_nTableSize, m_nBoundary);
+    if (m_pMappingStrategy) m_pMappingStrategy->SetMappingTable(m_pnMappingTable, m_nTableSize, m_nBoundary);
 }
 
 CMappingStrategy* CBasicAdjuster::GetMappingStrategy() {

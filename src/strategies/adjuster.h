@@ -87,6 +87,9 @@ public:
     void UpdateMappingStrategy();
     CMappingStrategy* GetMappingStrategy();  // does the same, then answers the strategy
 
+    // For an adjuster whose table is only read: it has nothing to hand over from now on, and cannot apply.
+    void DropMappingStrategy() { m_pMappingStrategy.reset(); }
+
     // A copy of the table as it was handed over, for kernels that map pixels themselves (mapping_rules.h).
     HRESULT GetRuleTable(RuleTable& table) const;
 

@@ -54,6 +54,7 @@ HRESULT MaskCover::Update(const BufferData& mask, MVRECT rectChanged) {
     const MVRECT whole{0, 0, mask.nWidth, mask.nHeight}, all = TilesOf(whole);
     if (mask.nWidth != m_nWidth || mask.nHeight != m_nHeight) {
         m_tiles.resize(static_cast<size_t>(all.right) * all.bottom);
+        m_spans.resize(all.bottom);
         m_nWidth = mask.nWidth;
         m_nHeight = mask.nHeight;
         m_nColumns = all.right;
@@ -61,10 +62,18 @@ HRESULT MaskCover::Update(const BufferData& mask, MVRECT rectChanged) {
     }
     const Plane<uint8_t> tiles{m_tiles.data(), all.right, all.bottom, static_cast<size_t>(m_nColumns)};
     const MVRECT changed = TilesOf(rectChanged);
-    return WithSamples(mask, [&]<class Sample>(Plane<Sample> samples) {
+    const HRESULT hr = WithSamples(mask, [&]<class Sample>(Plane<Sample> samples) {
         using Kernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(FindCoveredTiles<Sample>)>;
         return Kernel::Run(samples, tiles, {}, {changed, changed});
     });
+    for (int32_t row = changed.top; row < changed.bottom; ++row) {
+        const uint8_t* covered = tiles.Row(row);
+        int32_t first = 0, end = m_nColumns;
+        while (end > 0 && !covered[end - 1]) --end;
+        while (first < end && !covered[first]) ++first;
+        m_spans[row] = {first * kTile, end == m_nColumns ? m_nWidth : end * kTile};
+    }
+    return hr;
 }
 
 void MaskCover::AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const {

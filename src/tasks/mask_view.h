@@ -30,7 +30,9 @@ public:
     HRESULT Update(const BufferData& mask, MVRECT rectChanged);
 
     bool MayCover(int32_t x, int32_t y, int32_t count) const {
-        const uint8_t* tiles = m_tiles.data() + static_cast<size_t>(y / kTile) * m_nColumns;
+        const int32_t row = y / kTile;
+        if (x >= m_spans[row].right || x + count <= m_spans[row].left) return false;
+        const uint8_t* tiles = m_tiles.data() + static_cast<size_t>(row) * m_nColumns;
         for (int32_t i = x / kTile; i <= (x + count - 1) / kTile; ++i) {
             if (tiles[i]) return true;
         }
@@ -41,10 +43,16 @@ public:
     void AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const;
 
 private:
+    // In pixels, from the first covered tile of a row to the end of its last.
+    struct Span {
+        int32_t left, right;
+    };
+
     int32_t m_nWidth = 0;
     int32_t m_nHeight = 0;
     int32_t m_nColumns = 0;
     std::vector<uint8_t> m_tiles;
+    std::vector<Span> m_spans;  // with many small masks, most questions end here
 };
 
 // A mask of 8 or 16 bits that gives its whole amount at nChannelBoundary. One without samples covers nothing.

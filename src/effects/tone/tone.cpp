@@ -14,6 +14,7 @@ HRESULT AddSlider(CRGBColorAdjuster& curve, CurveStrategyType strategy, HRESULT 
                   int32_t nAmount) {
     if (nAmount == 0) return S_OK;
     Adjuster slider;
+    slider.DropMappingStrategy();
     CHECK_HR(slider.SetBoundary(curve.GetBoundary()));
     CHECK_HR(slider.SetCurveStrategy(strategy));
     const HRESULT hr = (slider.*set)(nAmount);
