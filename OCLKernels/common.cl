@@ -21,8 +21,23 @@
 #define ROW(plane, y) (plane + plane##Offset + plane##Stride * (y))
 
 // Blue, green and red of a picture as x, y and z. Alpha stays as it is.
-#define LOAD_COLOUR(picture, x, y) convert_int3(vload4(x, ROW(picture, y)).xyz)
-#define STORE_COLOUR(picture, x, y, colour) vstore3(convert_ushort3(colour), 0, ROW(picture, y) + 4 * (x))
+#define LOAD_COLOUR(picture, x, y) ColourOf((__global const Pixel*)ROW(picture, y) + (x))
+#define STORE_COLOUR(picture, x, y, colour) SetColour((__global Pixel*)ROW(picture, y) + (x), colour)
+
+// As one word, so that a processor can run neighbouring work items in the lanes of its vectors.
+typedef struct __attribute__((packed, aligned(2))) {
+    ulong samples;
+} Pixel;
+
+int3 ColourOf(__global const Pixel* pixel) {
+    const ulong samples = pixel->samples;
+    return (int3)((ushort)samples, (ushort)(samples >> 16), (ushort)(samples >> 32));
+}
+
+void SetColour(__global Pixel* pixel, int3 colour) {
+    const uint blueGreen = (ushort)colour.x | (uint)colour.y << 16;
+    pixel->samples = pixel->samples >> 48 << 48 | (ulong)(ushort)colour.z << 32 | blueGreen;
+}
 
 // ---- Shared rules ----
 
@@ -36,8 +51,12 @@ int Smallest(int3 colour) {
 // Where a middle value goes that keeps its place between low and high while these move; halves round away
 // from newLow. A falling table makes the way negative.
 int PlaceBetween(int low, int middle, int high, int newLow, int newHigh) {
-    const ulong span = max(high - low, 1);
-    const int way = (2 * (ulong)(middle - low) * abs(newHigh - newLow) + span) / (2 * span);
+    const int span = max(high - low, 1), place = middle - low, size = abs(newHigh - newLow);
+    // Vectors cannot divide integers. What a guess leaves over is small enough for single precision to be
+    // exact.
+    const int guess = (float)place / span * size;
+    const int rest = as_int((uint)place * size - (uint)guess * span);
+    const int way = guess + (int)floor((2 * rest + span + 0.5f) / (2 * span));
     return newHigh < newLow ? newLow - way : newLow + way;
 }
 

@@ -30,28 +30,32 @@ __kernel void UpdateMappingTable(RANGE, TABLE(CurvePivots, curves), WRITES(ushor
 // A set is one curve for each band. A group has its sets in this order; luminance has only the first two.
 enum { SATURATION_CURVE, VALUE_CURVE, BRIGHT_SATURATION_CURVE };
 
-int2 Targets(TABLE(ushort, group), int set, Bands bands, int level) {
-    __global const ushort* const entry = group + set * BANDS * (HSV_FULL + 1) + level;
-    return (int2)(entry[bands.band * (HSV_FULL + 1)], entry[(bands.band + 1) % BANDS * (HSV_FULL + 1)]);
+// A group tells where each of its curves starts among all of them.
+#define GROUP TABLE(ushort, curves), TABLE(int, group)
+
+int2 Targets(GROUP, int set, Bands bands, int level) {
+    __global const int* const starts = group + set * BANDS;
+    return (int2)(curves[starts[bands.band] + level], curves[starts[(bands.band + 1) % BANDS] + level]);
 }
 
-int Change(TABLE(ushort, group), int set, Bands bands, int level) {
-    return BandChange(bands, level, Targets(group, set, bands, level));
+int Change(GROUP, int set, Bands bands, int level) {
+    return BandChange(bands, level, Targets(curves, group, set, bands, level));
 }
 
 // Pale pixels change their value less, and dark ones their saturation.
-void LuminanceStep(Hsv* hsv, Bands bands, TABLE(ushort, group), TABLE(ushort, bySaturation),
-                   TABLE(ushort, byValue)) {
+void LuminanceStep(Hsv* hsv, Bands bands, GROUP, TABLE(ushort, bySaturation), TABLE(ushort, byValue)) {
     const Hsv old = *hsv;
-    hsv->S = clamp(old.S + Weigh(Change(group, SATURATION_CURVE, bands, old.S), byValue[old.V]), 0, HSV_FULL);
-    hsv->V = clamp(old.V + Weigh(Change(group, VALUE_CURVE, bands, old.V), bySaturation[old.S]), 0, HSV_FULL);
+    hsv->S = clamp(old.S + Weigh(Change(curves, group, SATURATION_CURVE, bands, old.S), byValue[old.V]), 0,
+                   HSV_FULL);
+    hsv->V = clamp(old.V + Weigh(Change(curves, group, VALUE_CURVE, bands, old.V), bySaturation[old.S]), 0,
+                   HSV_FULL);
 }
 
 // A loss of saturation starts gently, the more so the darker the pixel is.
-void SaturationStep(Hsv* hsv, Bands bands, TABLE(ushort, group), TABLE(float, powers)) {
+void SaturationStep(Hsv* hsv, Bands bands, GROUP, TABLE(float, powers)) {
     const Hsv old = *hsv;
-    const int2 dark = Targets(group, SATURATION_CURVE, bands, old.S);
-    const int2 bright = Targets(group, BRIGHT_SATURATION_CURVE, bands, old.S);
+    const int2 dark = Targets(curves, group, SATURATION_CURVE, bands, old.S);
+    const int2 bright = Targets(curves, group, BRIGHT_SATURATION_CURVE, bands, old.S);
     const int change = BandChange(bands, old.S, (dark * (HSV_FULL - old.V) + bright * old.V) / HSV_FULL);
     if (change >= 0) {
         hsv->S = min(old.S + change, HSV_FULL);
@@ -59,22 +63,22 @@ void SaturationStep(Hsv* hsv, Bands bands, TABLE(ushort, group), TABLE(float, po
         const int column = min(-change, old.S) * 4096 / max(old.S, 1);
         hsv->S = old.S - (int)(old.S * powers[16 * old.V / HSV_FULL * 4097 + column] + 0.5f);
     }
-    hsv->V = clamp(old.V + old.S * Change(group, VALUE_CURVE, bands, old.V) / HSV_FULL, 0, HSV_FULL);
+    hsv->V = clamp(old.V + old.S * Change(curves, group, VALUE_CURVE, bands, old.V) / HSV_FULL, 0, HSV_FULL);
 }
 
 // The tables of a step without a slider are null. All steps take the bands of the hue as it came.
 __kernel void DoMappingHSV(RANGE, READS(ushort, in), WRITES(ushort, out), TABLE(int, hues),
-                           TABLE(ushort, saturation), TABLE(ushort, luminance), TABLE(ushort, master),
-                           TABLE(uint, hueWeights), TABLE(ushort, bySaturation), TABLE(ushort, byValue),
-                           TABLE(float, powers)) {
+                           TABLE(ushort, curves), TABLE(int, saturation), TABLE(int, luminance),
+                           TABLE(int, master), TABLE(uint, hueWeights), TABLE(ushort, bySaturation),
+                           TABLE(ushort, byValue), TABLE(float, powers)) {
     PLACE(x, y);
     Hsv hsv;
     ToHSV(LOAD_COLOUR(in, x, y), &hsv);
     Bands bands;
     FindBands(hsv.H, hueWeights, &bands);
-    if (luminance) LuminanceStep(&hsv, bands, luminance, bySaturation, byValue);
-    if (saturation) SaturationStep(&hsv, bands, saturation, powers);
-    if (master) SaturationStep(&hsv, bands, master, powers);
+    if (luminance) LuminanceStep(&hsv, bands, curves, luminance, bySaturation, byValue);
+    if (saturation) SaturationStep(&hsv, bands, curves, saturation, powers);
+    if (master) SaturationStep(&hsv, bands, curves, master, powers);
     if (hues) hsv.H = hues[hsv.H];
     STORE_COLOUR(out, x, y, FromHSV(hsv));
 }

@@ -9,6 +9,7 @@ __kernel void DoMappingAvoidHueShiftEX_Fast(RANGE, READS(ushort, in), WRITES(ush
     const int newHigh = table[high], newLow = table[low], mapped = table[middle];
     const int newMiddle =
         clamp(PlaceBetween(low, middle, high, newLow, newHigh), min(middle, mapped), max(middle, mapped));
-    const int3 result = colour == middle ? (int3)newMiddle : colour == high ? (int3)newHigh : (int3)newLow;
-    STORE_COLOUR(out, x, y, min(result, (int3)65535));
+    // Sample by sample: vectors within a work item would keep the items from sharing vectors.
+#define MAPPED(sample) min(sample == middle ? newMiddle : sample == high ? newHigh : newLow, 65535)
+    STORE_COLOUR(out, x, y, (int3)(MAPPED(colour.x), MAPPED(colour.y), MAPPED(colour.z)));
 }

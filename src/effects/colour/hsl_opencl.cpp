@@ -1,5 +1,6 @@
 #include "effects/colour/hsl_opencl.h"
 
+#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -28,23 +29,32 @@ constexpr int32_t kEntries = kHsvFull + 1;
 struct CHSVDataOCL final : CBaseEffectData {
     OclTarget drawnBy;
     HueTable hueTable;
-    platform::Pages curves;
+    platform::Pages pages;
+    std::span<const uint16_t> curves;
     std::span<const int32_t> hues;
-    std::array<std::span<const uint16_t>, 3> groups;  // by HslGroup; their sets by HslCurve
+    std::array<std::vector<int32_t>, 3> groups;  // by HslGroup: where its curves start, set after set
 
     bool Fits(const SourceInfo& source) const override {
         return source.render.pOpenCL && source.render.pOpenCL->Target() == drawnBy;
     }
 };
 
-// Appends the curves of a group, set after set.
-void AddCurves(HslGroup eGroup, const CHSVSetting& setting, std::vector<CurvePivots>& curves) {
+// Adds those curves of a group that are not there yet, and answers where all of them start. Most are alike,
+// and the kernel's time is that of its cache misses.
+std::vector<int32_t> AddCurves(HslGroup eGroup, const CHSVSetting& setting,
+                               std::vector<CurvePivots>& curves) {
+    std::vector<int32_t> starts;
     for (const HslCurve eCurve : {HSL_SATURATION_CURVE, HSL_VALUE_CURVE, HSL_BRIGHT_SATURATION_CURVE}) {
         if (eGroup == HSL_LUMINANCE && eCurve == HSL_BRIGHT_SATURATION_CURVE) break;
         for (int32_t nBand = 0; nBand < kHueBands; ++nBand) {
-            curves.push_back(GetHslPivots(eGroup, eCurve, nBand, GetHslSlider(setting, eGroup, nBand)));
+            const CurvePivots curve =
+                GetHslPivots(eGroup, eCurve, nBand, GetHslSlider(setting, eGroup, nBand));
+            const auto place = static_cast<size_t>(std::ranges::find(curves, curve) - curves.begin());
+            if (place == curves.size()) curves.push_back(curve);
+            starts.push_back(static_cast<int32_t>(place) * kEntries);
         }
     }
+    return starts;
 }
 
 struct CSetHSLColorOCL final : EffectTask<CHSVColorControl, CHSVSetting, CHSVDataOCL> {
@@ -58,16 +68,16 @@ struct CSetHSLColorOCL final : EffectTask<CHSVColorControl, CHSVSetting, CHSVDat
         data.hues = std::span(data.hueTable).first(activity.bHue ? kHueCircle : 0);
 
         constexpr size_t kMostCurves = 8 * kHueBands;
-        if (!data.curves) data.curves = platform::Pages::Scratch(kMostCurves * kEntries * sizeof(uint16_t));
-        CHECK_ALLOC(data.curves);
-        uint16_t* const pTables = data.curves.Data<uint16_t>();
+        if (!data.pages) data.pages = platform::Pages::Scratch(kMostCurves * kEntries * sizeof(uint16_t));
+        CHECK_ALLOC(data.pages);
+        uint16_t* const pTables = data.pages.Data<uint16_t>();
         const bool bActive[] = {activity.bSaturation, activity.bLuminance, activity.bMaster};
         std::vector<CurvePivots> curves;
         for (const HslGroup eGroup : {HSL_SATURATION, HSL_LUMINANCE, HSL_MASTER}) {
-            const size_t first = curves.size();
-            if (bActive[eGroup]) AddCurves(eGroup, call.setting, curves);
-            data.groups[eGroup] = {pTables + first * kEntries, (curves.size() - first) * kEntries};
+            data.groups[eGroup].clear();
+            if (bActive[eGroup]) data.groups[eGroup] = AddCurves(eGroup, call.setting, curves);
         }
+        data.curves = {pTables, curves.size() * kEntries};
         if (curves.empty()) return S_OK;
         return UpdateMappingTable_OCL(pool, curves,
                                       {pTables, kEntries, static_cast<int32_t>(curves.size()), kEntries});
@@ -77,12 +87,12 @@ struct CSetHSLColorOCL final : EffectTask<CHSVColorControl, CHSVSetting, CHSVDat
         const HueBandTables& tables = HueBandTables::Get();
         const auto& [saturation, luminance, master] = call.data->groups;
         return OclGuarded("CHSVColorControl::m_fnApplyHSVMappingFast_ProPhotoRGB_Block_OCL", [&] {
-            OclLaunch(*call.source.render.pOpenCL, {"hsl.cl", "DoMappingHSV"}, call.in.nWidth,
-                      call.in.nHeight,
-                      {OclReads(call.in), OclWrites(call.out), OclTable(call.data->hues),
-                       OclTable(saturation), OclTable(luminance), OclTable(master),
-                       OclTable(tables.m_nHueWeightTable), OclTable(tables.m_nSaturationWeightTable),
-                       OclTable(tables.m_nValueWeightTable), OclTable(tables.m_fSaturationPowTable)});
+            OclLaunch(
+                *call.source.render.pOpenCL, {"hsl.cl", "DoMappingHSV"}, call.in.nWidth, call.in.nHeight,
+                {OclReads(call.in), OclWrites(call.out), OclTable(call.data->hues),
+                 OclTable(call.data->curves), OclTable(saturation), OclTable(luminance), OclTable(master),
+                 OclTable(tables.m_nHueWeightTable), OclTable(tables.m_nSaturationWeightTable),
+                 OclTable(tables.m_nValueWeightTable), OclTable(tables.m_fSaturationPowTable)});
         });
     }
 };
