@@ -27,15 +27,25 @@ __kernel void UpdateMappingTable(RANGE, TABLE(CurvePivots, curves), WRITES(ushor
     ROW(tables, y)[x] = clamp(CurveValue(curves + y, x), 0, width - 1);
 }
 
-// A set is one curve for each band. A group has its sets in this order; luminance has only the first two.
+// A set is one curve for each band. Luminance has only the first two.
 enum { SATURATION_CURVE, VALUE_CURVE, BRIGHT_SATURATION_CURVE };
 
-// A group tells where each of its curves starts among all of them.
-#define GROUP TABLE(ushort, curves), TABLE(int, group)
+enum { SATURATION, LUMINANCE, MASTER };
+
+typedef struct {
+    int movedBands;       // a bit for each whose slider is not at 0
+    int start[3][BANDS];  // of each curve among all of them
+} CurveGroup;
+
+#define GROUP TABLE(ushort, curves), TABLE(CurveGroup, group)
+
+bool Moves(TABLE(CurveGroup, group), Bands bands) {
+    return group->movedBands & (1 << bands.band | 1 << (bands.band + 1) % BANDS);
+}
 
 int2 Targets(GROUP, int set, Bands bands, int level) {
-    __global const int* const starts = group + set * BANDS;
-    return (int2)(curves[starts[bands.band] + level], curves[starts[(bands.band + 1) % BANDS] + level]);
+    __global const int* const start = group->start[set];
+    return (int2)(curves[start[bands.band] + level], curves[start[(bands.band + 1) % BANDS] + level]);
 }
 
 int Change(GROUP, int set, Bands bands, int level) {
@@ -66,19 +76,19 @@ void SaturationStep(Hsv* hsv, Bands bands, GROUP, TABLE(float, powers)) {
     hsv->V = clamp(old.V + old.S * Change(curves, group, VALUE_CURVE, bands, old.V) / HSV_FULL, 0, HSV_FULL);
 }
 
-// The tables of a step without a slider are null. All steps take the bands of the hue as it came.
+// Without a hue slider `hues` is null. All steps take the bands of the hue as it came.
 __kernel void DoMappingHSV(RANGE, READS(ushort, in), WRITES(ushort, out), TABLE(int, hues),
-                           TABLE(ushort, curves), TABLE(int, saturation), TABLE(int, luminance),
-                           TABLE(int, master), TABLE(uint, hueWeights), TABLE(ushort, bySaturation),
-                           TABLE(ushort, byValue), TABLE(float, powers)) {
+                           TABLE(ushort, curves), TABLE(CurveGroup, groups), TABLE(uint, hueWeights),
+                           TABLE(ushort, bySaturation), TABLE(ushort, byValue), TABLE(float, powers)) {
     PLACE(x, y);
     Hsv hsv;
     ToHSV(LOAD_COLOUR(in, x, y), &hsv);
     Bands bands;
     FindBands(hsv.H, hueWeights, &bands);
-    if (luminance) LuminanceStep(&hsv, bands, curves, luminance, bySaturation, byValue);
-    if (saturation) SaturationStep(&hsv, bands, curves, saturation, powers);
-    if (master) SaturationStep(&hsv, bands, curves, master, powers);
+    if (Moves(groups + LUMINANCE, bands))
+        LuminanceStep(&hsv, bands, curves, groups + LUMINANCE, bySaturation, byValue);
+    if (Moves(groups + SATURATION, bands)) SaturationStep(&hsv, bands, curves, groups + SATURATION, powers);
+    if (Moves(groups + MASTER, bands)) SaturationStep(&hsv, bands, curves, groups + MASTER, powers);
     if (hues) hsv.H = hues[hsv.H];
     STORE_COLOUR(out, x, y, FromHSV(hsv));
 }

@@ -53,6 +53,7 @@ inline double SaturationOf(int32_t max, int32_t min) {
     return max ? static_cast<double>(max - min) / std::max(max, 1) : 0;
 }
 
+// Round for levels from 0 on, in a form that becomes vector code.
 inline int32_t RoundedLevel(double level) {
     return static_cast<int32_t>(std::min(std::max(level, 0.0) + 0.5, kHighestLevel));
 }

@@ -24,37 +24,42 @@ namespace {
 
 constexpr int32_t kEntries = kHsvFull + 1;
 
-// The tables are ordinary memory, but another device might round them otherwise. Those of a step without a
-// slider are empty.
+// As the kernel file declares it.
+struct CurveGroup {
+    int32_t nMovedBands = 0;            // a bit for each whose slider is not at 0
+    int32_t nStart[3][kHueBands] = {};  // by HslCurve: where its entries start among those of all curves
+};
+
+// The tables are ordinary memory, but another device might round them otherwise.
 struct CHSVDataOCL final : CBaseEffectData {
     OclTarget drawnBy;
     HueTable hueTable;
     platform::Pages pages;
     std::span<const uint16_t> curves;
-    std::span<const int32_t> hues;
-    std::array<std::vector<int32_t>, 3> groups;  // by HslGroup: where its curves start, set after set
+    std::span<const int32_t> hues;     // empty without a hue slider
+    std::array<CurveGroup, 3> groups;  // by HslGroup
 
     bool Fits(const SourceInfo& source) const override {
         return source.render.pOpenCL && source.render.pOpenCL->Target() == drawnBy;
     }
 };
 
-// Adds those curves of a group that are not there yet, and answers where all of them start. Most are alike,
-// and the kernel's time is that of its cache misses.
-std::vector<int32_t> AddCurves(HslGroup eGroup, const CHSVSetting& setting,
-                               std::vector<CurvePivots>& curves) {
-    std::vector<int32_t> starts;
-    for (const HslCurve eCurve : {HSL_SATURATION_CURVE, HSL_VALUE_CURVE, HSL_BRIGHT_SATURATION_CURVE}) {
-        if (eGroup == HSL_LUMINANCE && eCurve == HSL_BRIGHT_SATURATION_CURVE) break;
-        for (int32_t nBand = 0; nBand < kHueBands; ++nBand) {
-            const CurvePivots curve =
-                GetHslPivots(eGroup, eCurve, nBand, GetHslSlider(setting, eGroup, nBand));
+// Adds those curves of a group that are not there yet. Many are alike, and the kernel waits for each miss of
+// the cache.
+CurveGroup AddCurves(HslGroup eGroup, const CHSVSetting& setting, std::vector<CurvePivots>& curves) {
+    CurveGroup group;
+    for (int32_t nBand = 0; nBand < kHueBands; ++nBand) {
+        const int32_t nSlider = GetHslSlider(setting, eGroup, nBand);
+        group.nMovedBands |= (nSlider != 0) << nBand;
+        for (const HslCurve eCurve : {HSL_SATURATION_CURVE, HSL_VALUE_CURVE, HSL_BRIGHT_SATURATION_CURVE}) {
+            if (eGroup == HSL_LUMINANCE && eCurve == HSL_BRIGHT_SATURATION_CURVE) break;
+            const CurvePivots curve = GetHslPivots(eGroup, eCurve, nBand, nSlider);
             const auto place = static_cast<size_t>(std::ranges::find(curves, curve) - curves.begin());
             if (place == curves.size()) curves.push_back(curve);
-            starts.push_back(static_cast<int32_t>(place) * kEntries);
+            group.nStart[eCurve][nBand] = static_cast<int32_t>(place) * kEntries;
         }
     }
-    return starts;
+    return group;
 }
 
 struct CSetHSLColorOCL final : EffectTask<CHSVColorControl, CHSVSetting, CHSVDataOCL> {
@@ -74,8 +79,7 @@ struct CSetHSLColorOCL final : EffectTask<CHSVColorControl, CHSVSetting, CHSVDat
         const bool bActive[] = {activity.bSaturation, activity.bLuminance, activity.bMaster};
         std::vector<CurvePivots> curves;
         for (const HslGroup eGroup : {HSL_SATURATION, HSL_LUMINANCE, HSL_MASTER}) {
-            data.groups[eGroup].clear();
-            if (bActive[eGroup]) data.groups[eGroup] = AddCurves(eGroup, call.setting, curves);
+            data.groups[eGroup] = bActive[eGroup] ? AddCurves(eGroup, call.setting, curves) : CurveGroup{};
         }
         data.curves = {pTables, curves.size() * kEntries};
         if (curves.empty()) return S_OK;
@@ -85,14 +89,13 @@ struct CSetHSLColorOCL final : EffectTask<CHSVColorControl, CHSVSetting, CHSVDat
 
     HRESULT Process(const Call& call) const override {
         const HueBandTables& tables = HueBandTables::Get();
-        const auto& [saturation, luminance, master] = call.data->groups;
         return OclGuarded("CHSVColorControl::m_fnApplyHSVMappingFast_ProPhotoRGB_Block_OCL", [&] {
-            OclLaunch(
-                *call.source.render.pOpenCL, {"hsl.cl", "DoMappingHSV"}, call.in.nWidth, call.in.nHeight,
-                {OclReads(call.in), OclWrites(call.out), OclTable(call.data->hues),
-                 OclTable(call.data->curves), OclTable(saturation), OclTable(luminance), OclTable(master),
-                 OclTable(tables.m_nHueWeightTable), OclTable(tables.m_nSaturationWeightTable),
-                 OclTable(tables.m_nValueWeightTable), OclTable(tables.m_fSaturationPowTable)});
+            OclLaunch(*call.source.render.pOpenCL, {"hsl.cl", "DoMappingHSV"}, call.in.nWidth,
+                      call.in.nHeight,
+                      {OclReads(call.in), OclWrites(call.out), OclTable(call.data->hues),
+                       OclTable(call.data->curves), OclTable(call.data->groups),
+                       OclTable(tables.m_nHueWeightTable), OclTable(tables.m_nSaturationWeightTable),
+                       OclTable(tables.m_nValueWeightTable), OclTable(tables.m_fSaturationPowTable)});
         });
     }
 };
