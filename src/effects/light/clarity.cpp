@@ -5,6 +5,7 @@
 #include "effects/light/clarity_task.h"
 #include "effects/light/clarity_weights.h"
 #include "pixel/pixel_words.h"
+#include "platform/prefetch.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 #include "strategies/box_blur.h"

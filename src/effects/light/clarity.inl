@@ -6,14 +6,20 @@ HRESULT PushFromBlur(const RegionPart& part, Plane<const uint16_t> source, Plane
         const double value = sample + 0.5 + (sample - blurred) * gain * clarity.weights(sample);
         return std::min(std::max(static_cast<int32_t>(value), 0), boundary);
     };
-    const int32_t left = part.source.left;
+    constexpr int32_t kRun = 64, kAhead = 4 * kRun;
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        const PixelWords* in = AsWords(source.At(left, y));
-        const PixelWords* blur = AsWords(clarity.blur.At(left, y));
-        StoreColours(destination.At(left, y), part.source.Width(), [&](int32_t i) {
-            return Colour{pushed(in[i].Blue(), blur[i].Blue()), pushed(in[i].Green(), blur[i].Green()),
-                          pushed(in[i].Red(), blur[i].Red())};
-        });
+        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
+            const PixelWords* in = AsWords(source.At(x, y));
+            const PixelWords* blur = AsWords(clarity.blur.At(x, y));
+            uint16_t* const out = destination.At(x, y);
+            platform::Prefetch(in, kAhead, kRun);
+            platform::Prefetch(blur, kAhead, kRun);
+            platform::Prefetch(AsWords(out), kAhead, kRun);
+            StoreColours(out, std::min(kRun, part.source.right - x), [&](int32_t i) {
+                return Colour{pushed(in[i].Blue(), blur[i].Blue()), pushed(in[i].Green(), blur[i].Green()),
+                              pushed(in[i].Red(), blur[i].Red())};
+            });
+        }
     }
     return S_OK;
 }
