@@ -1,7 +1,9 @@
 #include "geometry/lens_correction.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
+#include <vector>
 
 #include "geometry/lens_mapping.h"
 #include "geometry/lens_model.h"
@@ -67,6 +69,33 @@ HRESULT CLensCorrect::ApplyLensCorrectMask(const BufferData& inputMask, const CL
 
 namespace {
 
+// What the last rectangles read. Finding it walks their whole border, and each render of a preview asks
+// twice.
+class KnownSourceRects {
+public:
+    MVRECT Find(const CLensCorrectSetting& setting, const MVRECT& picture, const MVRECT& output) {
+        constexpr size_t kMost = 32;
+        if (!m_setting.IsEqual(&setting) || m_picture != picture || m_known.size() == kMost) {
+            m_known.clear();
+            m_setting = setting;
+            m_picture = picture;
+        }
+        const auto known = std::ranges::find(m_known, output, &Known::output);
+        if (known != m_known.end()) return known->source;
+        m_known.push_back({output, LensModel(setting, picture.Width(), picture.Height()).GetSrcROI(output)});
+        return m_known.back().source;
+    }
+
+private:
+    struct Known {
+        MVRECT output, source;
+    };
+
+    CLensCorrectSetting m_setting;
+    MVRECT m_picture;
+    std::vector<Known> m_known;
+};
+
 struct CSetLensCorrect final : EffectTask<CLensCorrect, CLensCorrectSetting>, MovesMasks {
     std::shared_ptr<const MaskMapping> GetMaskMapping(const CBaseTaskInfo& task,
                                                       const SourceInfo& info) const override {
@@ -75,7 +104,7 @@ struct CSetLensCorrect final : EffectTask<CLensCorrect, CLensCorrectSetting>, Mo
     }
     MVRECT GetSourceROI(const SourceInfo& info, const CBaseTaskInfo& task,
                         const MVRECT& rectOutput) const override {
-        return LensModel(Cast(task), info.source.nWidth, info.source.nHeight).GetSrcROI(rectOutput);
+        return services().buffer.Get<KnownSourceRects>().Find(Cast(task), info.source.Rect(), rectOutput);
     }
     HRESULT Process(const Call& call) const override {
         const SourceInfo& info = call.source;
