@@ -34,8 +34,8 @@ struct Turn {
 // The four source pixels around each pixel of a run. Beyond the source its border repeats.
 template <class Pixel>
 struct TurnedRun {
-    static constexpr int32_t kSize =
-        64;  // steep turns read as many source rows at a time, which the cache holds
+    // Steep turns read as many source rows at a time, which the cache holds.
+    static constexpr int32_t kSize = 64;
 
     // The pixels from (left, j) on. rowOf(y) is the start of a source row.
     template <class RowOf>
@@ -57,8 +57,8 @@ struct TurnedRun {
             };
             const uint8_t *const upper = below(0), *const lower = below(1);
             const size_t here = column[i], next = std::min(column[i] + 1, turn.nLastColumn);
-            __builtin_prefetch(below(2) +
-                               here * sizeof(Pixel));  // for the next row, which the processor cannot guess
+            // For the next row, which the processor cannot guess.
+            __builtin_prefetch(below(2) + here * sizeof(Pixel));
             std::memcpy(upperLeft + i, upper + here * sizeof(Pixel), sizeof(Pixel));
             std::memcpy(lowerLeft + i, lower + here * sizeof(Pixel), sizeof(Pixel));
             std::memcpy(upperRight + i, upper + next * sizeof(Pixel), sizeof(Pixel));

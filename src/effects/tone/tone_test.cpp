@@ -99,13 +99,15 @@ TEST(Tone, AnswersMissingMemory) {
     // On 8-bit values a dark brightness curve is an inverse, which needs a second table.
     for (const int32_t bWorkingSpace : {0, 1}) {
         s_lEnableProPhotoRGB = bWorkingSpace;
-        testing::RefuseEachAllocation([](testing::Refusal& refusal) {
+        const auto generate = [](CToneData& data) {
+            return CToneControl().GenerateEffectData(Sliders(0, 0, -50, 0), data);
+        };
+        CToneData expected;
+        ASSERT_EQ(S_OK, generate(expected));
+        testing::RefuseEachAllocation([&](testing::Refusal& refusal) {
             CToneData data;
-            const auto generate = [&] {
-                return CToneControl().GenerateEffectData(Sliders(0, 0, -50, 0), data);
-            };
-            const HRESULT hr = refusal.During(generate);
-            EXPECT_EQ(refusal.Happened(), FAILED(hr));
+            if (FAILED(refusal.During([&] { return generate(data); }))) return;
+            EXPECT_TRUE(std::ranges::equal(expected.curve.Table(), data.curve.Table()));  // without the pool
         });
     }
 }
