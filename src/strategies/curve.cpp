@@ -194,12 +194,15 @@ double CC1SplineStrategy::m_fnValue(double x) const {
                          x);
 }
 
-// On all workers: each slider of tone draws one while they would wait for it.
+// On all workers: each slider of tone draws one while they would wait for it. A table of 8 bits is drawn
+// sooner than they wake.
 HRESULT CC1SplineStrategy::GenerateMappingTable(uint32_t* pnMappingTable, int32_t nBoundary) const {
     CHECK_PTR(pnMappingTable);
     if (nBoundary < 1) return E_FAIL;
-    return ForEachRow({0, 0, 1, nBoundary + 1},
-                      [&](int32_t i) { pnMappingTable[i] = TableEntry(m_fnValue(i), nBoundary); });
+    const auto draw = [&](int32_t i) { pnMappingTable[i] = TableEntry(m_fnValue(i), nBoundary); };
+    if (nBoundary > 255) return ForEachRow({0, 0, 1, nBoundary + 1}, draw);
+    for (int32_t i = 0; i <= nBoundary; ++i) draw(i);
+    return S_OK;
 }
 
 int32_t CC1SplineStrategy::GetValue(int32_t x) const {
