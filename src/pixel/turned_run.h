@@ -52,7 +52,8 @@ struct TurnedRun {
             down[i] = y - row[i];
         }
         for (int32_t i = 0; i < count; ++i) {
-            const auto below = [&](int32_t rows) {
+            // Left to itself, the compiler calls a rowOf of another instruction set three times a pixel.
+            const auto below = [&](int32_t rows) __attribute__((always_inline)) {
                 return reinterpret_cast<const uint8_t*>(rowOf(std::min(row[i] + rows, turn.nLastRow)));
             };
             const uint8_t *const upper = below(0), *const lower = below(1);
