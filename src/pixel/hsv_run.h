@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "pixel/hsv.h"
+#include "pixel/look_up.h"
 #include "pixel/pixel_buffer.h"
 #include "pixel/pixel_words.h"
 #include "platform/prefetch.h"
@@ -31,14 +32,6 @@ struct RowRun {
 // One number for each pixel of a run.
 template <class T = int32_t>
 using RunOf = T[RowRun::kSize];
-
-// Look-ups stand in loops of their own: one among calculations would keep them all from becoming SIMD.
-template <class Table, class Entry>
-[[gnu::always_inline]] inline void LookUp(const Table& table, const RunOf<>& index, int32_t count,
-                                          RunOf<Entry>& entries) {
-#pragma GCC unroll 4
-    for (int32_t i = 0; i < count; ++i) entries[i] = table[index[i]];
-}
 
 struct HsvRun {
     explicit HsvRun(const RowRun& run) : count(run.count) {

@@ -39,7 +39,7 @@ inline void RowToL(const uint16_t* __restrict pixels, uint16_t* __restrict L, in
         const PixelWords* in = AsWords(pixels) + first;
         platform::Prefetch(in, kAhead, kRun);
         for (int32_t i = 0; i < run; ++i) Y[i] = LinearY(in[i].Red(), in[i].Green(), in[i].Blue());
-        LookUp(table, Y, fY, run);
+        LookUpWords(table, Y, run, fY);
         for (int32_t i = 0; i < run; ++i) L[first + i] = ToLAB(0, fY[i], 0).L;
     }
 }

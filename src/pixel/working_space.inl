@@ -118,7 +118,8 @@ HRESULT ToSRGB(const RegionPart& part, Plane<const uint16_t> source, Plane<Out> 
             Out* const out = destination.At(x, y);
             platform::Prefetch(in, 4 * kRun, kRun);
             FindEncoded<Encoding>(in, count, index);
-            for (int c = 0; c < 3; ++c) LookUp(Encoding::EncodeTable(context), index[c], colour[c], count);
+            for (int c = 0; c < 3; ++c)
+                LookUpWords(Encoding::EncodeTable(context), index[c], count, colour[c]);
 #pragma GCC ivdep
             for (int32_t i = 0; i < count; ++i) {
                 const uint32_t blue = colour[0][i], green = colour[1][i], red = colour[2][i];

@@ -27,12 +27,17 @@ uint32_t TableEntry(double value, int32_t nBoundary) {
     return static_cast<uint32_t>(std::min(static_cast<int32_t>(rounded), nBoundary));
 }
 
-// Calls value(i) for every i in rising order.
+enum class Order { Rising, Any };
+
+// Calls value(i) for every i. Where any order will do, all workers draw; but a table of 8 bits is drawn
+// sooner than they wake.
 template <class Value>
-HRESULT DrawTable(uint32_t* pnMappingTable, int32_t nBoundary, Value value) {
+HRESULT DrawTable(uint32_t* pnMappingTable, int32_t nBoundary, Value value, Order order = Order::Rising) {
     CHECK_PTR(pnMappingTable);
     if (nBoundary < 1) return E_FAIL;
-    for (int32_t i = 0; i <= nBoundary; ++i) pnMappingTable[i] = TableEntry(value(i), nBoundary);
+    const auto draw = [&](int32_t i) { pnMappingTable[i] = TableEntry(value(i), nBoundary); };
+    if (order == Order::Any && nBoundary > 255) return ForEachRow({0, 0, 1, nBoundary + 1}, draw);
+    for (int32_t i = 0; i <= nBoundary; ++i) draw(i);
     return S_OK;
 }
 
@@ -194,15 +199,10 @@ double CC1SplineStrategy::m_fnValue(double x) const {
                          x);
 }
 
-// On all workers: each slider of tone draws one while they would wait for it. A table of 8 bits is drawn
-// sooner than they wake.
+// Each slider of tone draws one, while the workers would wait for it.
 HRESULT CC1SplineStrategy::GenerateMappingTable(uint32_t* pnMappingTable, int32_t nBoundary) const {
-    CHECK_PTR(pnMappingTable);
-    if (nBoundary < 1) return E_FAIL;
-    const auto draw = [&](int32_t i) { pnMappingTable[i] = TableEntry(m_fnValue(i), nBoundary); };
-    if (nBoundary > 255) return ForEachRow({0, 0, 1, nBoundary + 1}, draw);
-    for (int32_t i = 0; i <= nBoundary; ++i) draw(i);
-    return S_OK;
+    const auto value = [&](int32_t i) { return m_fnValue(i); };
+    return DrawTable(pnMappingTable, nBoundary, value, Order::Any);
 }
 
 int32_t CC1SplineStrategy::GetValue(int32_t x) const {

@@ -96,8 +96,8 @@ bool MapKeepingHues(const Entry* table, uint16_t nHighest, const uint16_t* in, u
 
     Words newMin[kCount], mappedMid[kCount], newMax[kCount];
     const auto map = [&](const Words* samples, Words* mapped) {
-        LookUp(table, reinterpret_cast<const uint16_t*>(samples), reinterpret_cast<uint16_t*>(mapped),
-               PixelRun::kSize);
+        LookUpWords(table, reinterpret_cast<const uint16_t*>(samples), PixelRun::kSize,
+                    reinterpret_cast<uint16_t*>(mapped));
     };
     map(min, newMin);
     map(max, newMax);

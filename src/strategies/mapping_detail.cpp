@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 
+#include "pixel/look_up.h"
 #include "pixel/pixel_words.h"
 #include "platform/prefetch.h"
 #include "platform/vectors.h"

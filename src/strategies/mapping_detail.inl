@@ -2,12 +2,6 @@
 template <class T = int32_t>
 using Numbers = T[PixelRun::kSize];
 
-template <class Table, class Entry>
-inline void LookUpAll(const Table* table, const Numbers<>& index, Numbers<Entry>& entries) {
-#pragma GCC unroll 4
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) entries[i] = table[index[i]];
-}
-
 // The samples of a run by size.
 struct SortedRun {
     Numbers<> max, mid, min;
@@ -45,7 +39,7 @@ inline void Exponentials(const T* table, const Numbers<double>& logarithms, Numb
         const double place = logarithms[i] * kExponentialScale + 0.5, above0 = place > 0 ? place : 0;
         index[i] = static_cast<int32_t>(above0 < 65535 ? above0 : 65535);
     }
-    LookUpAll(table, index, powers);
+    LookUp(table, index, PixelRun::kSize, powers);
     for (int32_t i = 0; i < PixelRun::kSize; ++i) powers[i] = logarithms[i] > 0 ? powers[i] : 0;
 }
 
@@ -61,7 +55,7 @@ inline int32_t RoundedLevel(double level) {
 inline void Brighten(const WeightMapping& mapping, const Numbers<>& mapped, const Numbers<double>& gradient,
                      Numbers<>& brightened) {
     Numbers<double> logarithms;
-    LookUpAll(mapping.powers.logarithm, mapped, logarithms);
+    LookUp(mapping.powers.logarithm, mapped, PixelRun::kSize, logarithms);
     for (int32_t i = 0; i < PixelRun::kSize; ++i) logarithms[i] += gradient[i] * mapping.dWeight;
     Exponentials(mapping.powers.exponential, logarithms, brightened);
 }
@@ -71,8 +65,8 @@ inline void MapSorted(const WeightMapping& mapping, const SortedRun& was, const 
                       SortedRun& __restrict now) {
     const double boundary = mapping.table.nBoundary;
     Numbers<> mappedMax, mappedMid, index, wanted, weight;
-    LookUpAll(mapping.table.entry, was.max, mappedMax);
-    LookUpAll(mapping.table.entry, was.mid, mappedMid);
+    LookUp(mapping.table.entry, was.max, PixelRun::kSize, mappedMax);
+    LookUp(mapping.table.entry, was.mid, PixelRun::kSize, mappedMid);
     Brighten(mapping, mappedMax, gradient, now.max);
     Brighten(mapping, mappedMid, gradient, now.mid);
 
@@ -81,8 +75,8 @@ inline void MapSorted(const WeightMapping& mapping, const SortedRun& was, const 
         saturations[i] = SaturationOf(was.max[i], was.min[i]);
         index[i] = static_cast<int32_t>(saturations[i] * boundary + 0.5);
     }
-    LookUpAll(mapping.pnSatMappingTable, index, wanted);
-    LookUpAll(mapping.pnSatWeightingTable, was.max, weight);
+    LookUp(mapping.pnSatMappingTable, index, PixelRun::kSize, wanted);
+    LookUp(mapping.pnSatWeightingTable, was.max, PixelRun::kSize, weight);
     for (int32_t i = 0; i < PixelRun::kSize; ++i) {
         const int32_t max = was.max[i], mid = was.mid[i], min = was.min[i];
         const int32_t lifted = max < mappedMax[i] ? -1 : 0;
@@ -110,9 +104,9 @@ inline void BringOutDetail(const LevelsMapping& mapping, const Numbers<>& sample
         spread[i] = static_cast<int32_t>(std::min(std::max(level, 0.0), boundary) + 0.5);
     }
     Numbers<double> weighting, logarithms, powers;
-    LookUpAll(mapping.table.entry, spread, mapped);
-    LookUpAll(levels.dWeightingTable, spread, weighting);
-    LookUpAll(levels.dLogTable, mapped, logarithms);
+    LookUp(mapping.table.entry, spread, PixelRun::kSize, mapped);
+    LookUp(levels.dWeightingTable, spread, PixelRun::kSize, weighting);
+    LookUp(levels.dLogTable, mapped, PixelRun::kSize, logarithms);
     for (int32_t i = 0; i < PixelRun::kSize; ++i) logarithms[i] += weighting[i] * weights[i];
     Exponentials(levels.dExpTable, logarithms, powers);
     for (int32_t i = 0; i < PixelRun::kSize; ++i) {
@@ -128,7 +122,7 @@ inline void MapSorted(const LevelsMapping& mapping, const SortedRun& was, const 
     BringOutDetail(mapping, was.mid, weights, now.mid);
     BringOutDetail(mapping, was.min, weights, now.min);
     Numbers<> mappedMax;
-    LookUpAll(mapping.table.entry, was.max, mappedMax);
+    LookUp(mapping.table.entry, was.max, PixelRun::kSize, mappedMax);
     for (int32_t i = 0; i < PixelRun::kSize; ++i) {
         const int32_t max = was.max[i], mid = was.mid[i], min = was.min[i];
         const int32_t lifted = max < mappedMax[i] ? -1 : 0;
