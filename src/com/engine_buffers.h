@@ -27,7 +27,7 @@ private:
 template <class Work>
 HRESULT CPixora::m_fnWithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work) {
     const auto pMasterImage = m_fnFindImage(lImageID);
-    if (!pMasterImage) return E_INVALIDARG;
+    if (!pMasterImage) return UnknownPicture(lImageID);
     const auto pImage = pMasterImage->GetImage(lBufferID);
     if (pImage) return work(pImage.get());
     DbgLog("%s ID: (%d) Buffer ID: (%d) fail..", call.Method(), lImageID, lBufferID);

@@ -21,7 +21,10 @@ HRESULT CPixora::m_fnSetImage(const HostCall& call, int32_t lImageID, const Buff
         CHECK_HR(CheckRecord(*pBufferData));
         if (!IsScale(fScale)) return E_INVALIDARG;
         const std::lock_guard engineLock(m_csLock);
-        if (m_fnFindImage(lImageID)) return E_INVALIDARG;
+        if (m_fnFindImage(lImageID)) {
+            DbgLog("There is a picture (%d) already.", lImageID);
+            return E_INVALIDARG;
+        }
         BindServices(ServiceOwner());
         DbgLog("Set image scale ratio, fscale = %+.6f", fScale);
 

@@ -7,7 +7,7 @@ namespace pixora {
 HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const BaseMaskInfo* pMaskInfo) {
     return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
         const auto pMasterImage = m_fnFindImage(lImageID);
-        if (!pMasterImage) return E_INVALIDARG;
+        if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMaskInfo);
         CHECK_HR(CheckRecord(*pMaskInfo));
         CHECK_HR(pMasterImage->AddEffectInfo(lBufferID, *pMaskInfo));
@@ -30,7 +30,7 @@ HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const 
 HRESULT CPixora::Image_ClearAllEffectInfo(int32_t lImageID, int32_t lBufferID) {
     return HostCall(__func__, lImageID, lBufferID).Run([&] {
         const auto pMasterImage = m_fnFindImage(lImageID);
-        return pMasterImage ? LOG_HR(pMasterImage->ClearAllEffectInfo(lBufferID)) : E_INVALIDARG;
+        return pMasterImage ? LOG_HR(pMasterImage->ClearAllEffectInfo(lBufferID)) : UnknownPicture(lImageID);
     });
 }
 
@@ -39,7 +39,7 @@ HRESULT CPixora::Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID, int3
     return HostCall(__func__, lImageID, lBufferID).Run([&] {
         const auto pMasterImage = m_fnFindImage(lImageID);
         return pMasterImage ? LOG_HR(pMasterImage->ClearEffectInfo(lBufferID, effectID, pParam))
-                            : E_INVALIDARG;
+                            : UnknownPicture(lImageID);
     });
 }
 
@@ -47,7 +47,7 @@ HRESULT CPixora::Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID,
                                        const BaseMaskClearInfo* pMaskClearInfo) {
     return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
         const auto pMasterImage = m_fnFindImage(lImageID);
-        if (!pMasterImage) return E_INVALIDARG;
+        if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMaskClearInfo);
         CHECK_HR(pMasterImage->ClearEffectInfo(lBufferID, *pMaskClearInfo));
         return S_OK;

@@ -15,7 +15,7 @@ const CWarpingContainer& WarpsOf(CMasterImage& image) {
 HRESULT CPixora::Mesh_QueryMeshTable(int32_t lImageID, MeshTableInfo* pMeshTable) {
     return HostCall(__func__).RunToEnd([&]() -> HRESULT {
         const auto pMasterImage = m_fnFindImage(lImageID);
-        if (!pMasterImage) return E_INVALIDARG;
+        if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshTable);
         CHECK_HR(CheckRecord(*pMeshTable));
         return WarpsOf(*pMasterImage).CopyMeshTable(pMasterImage->FullPicture(), *pMeshTable);
@@ -26,7 +26,7 @@ HRESULT CPixora::Mesh_QueryValidMeshPoint(int32_t lImageID, int32_t nWarpMeshID,
                                           MeshPoint* pMeshPoint) {
     return HostCall(__func__).RunToEnd([&]() -> HRESULT {
         const auto pMasterImage = m_fnFindImage(lImageID);
-        if (!pMasterImage) return E_INVALIDARG;
+        if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshPoint);
         return WarpsOf(*pMasterImage)
             .QueryValidMeshPoint(pMasterImage->FullPicture(), nWarpMeshID, nRadius, *pMeshPoint);
@@ -37,7 +37,7 @@ HRESULT CPixora::Mesh_IsEnableAddMeshPoint(int32_t lImageID, int32_t nWarpMeshID
                                            int32_t nRadius, int32_t* pbIsEnable) {
     return HostCall(__func__).RunToEnd([&]() -> HRESULT {
         const auto pMasterImage = m_fnFindImage(lImageID);
-        if (!pMasterImage) return E_INVALIDARG;
+        if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshPoint);
         CHECK_PTR(pbIsEnable);
         bool bIsEnable = false;

@@ -43,7 +43,7 @@ HRESULT CPixora::Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI regio
         if (!std::isfinite(region.angle)) return E_INVALIDARG;  // the render checks the rest
         const std::lock_guard engineLock(m_csLock);
         const auto pMasterImage = m_fnFindImage(lImageID);
-        if (!pMasterImage) return E_INVALIDARG;
+        if (!pMasterImage) return UnknownPicture(lImageID);
         const PerformanceRun performance(lImageID, lBufferID);
         const HRESULT hr = LOG_HR(pMasterImage->RunAllTask(lBufferID, region));
         if (FAILED(hr)) call.LogEnd();
@@ -54,7 +54,7 @@ HRESULT CPixora::Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI regio
 HRESULT CPixora::Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) {
     return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
         const auto pMasterImage = m_fnFindImage(lImageID);
-        if (!pMasterImage) return E_INVALIDARG;
+        if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_HR(pMasterImage->CancelRunAllTask(lBufferID));
         return S_OK;
     });

@@ -7,6 +7,12 @@
 
 namespace pixora {
 
+// The answer to an identifier that no SetImage has named.
+inline HRESULT UnknownPicture(int32_t lImageID) {
+    DbgLog("There is no picture (%d).", lImageID);
+    return E_INVALIDARG;
+}
+
 // What the engine object does around each method that a host calls: it logs where the method begins and ends,
 // and lets no exception out. The method is named by its __func__, followed by the identifiers of the picture
 // and buffer where the log shall name them.
@@ -31,7 +37,7 @@ public:
     template <class Work>
     HRESULT RunToEnd(Work work) const {
         LogEntry();
-        const HRESULT hr = LOG_HR(Guarded(work));
+        const HRESULT hr = detail::LogResult(Guarded(work), m_szMethod);
         LogEnd();
         return hr;
     }

@@ -288,13 +288,18 @@ constexpr SourceFilter kSourceFilters[] = {
 const SourceFilter* FindSourceFilter(const TrTaskInfo& info) {
     const int32_t nVersion = std::clamp<int32_t>(info.eEffectVersion, EFFECT_VERSION_3, EFFECT_VERSION_8);
     const SourceFilter* found = nullptr;
+    int32_t nFirstVersion = 0;
     for (const SourceFilter& filter : kSourceFilters) {
-        if (filter.eTaskID == info.eTaskID && filter.nVersion <= nVersion) found = &filter;
+        if (filter.eTaskID != info.eTaskID) continue;
+        if (nFirstVersion == 0) nFirstVersion = filter.nVersion;
+        if (filter.nVersion <= nVersion) found = &filter;
     }
-    for (int32_t n = nVersion; n >= EFFECT_VERSION_3 && !(found && found->nVersion == n); --n) {
-        DbgLog("[m_fnSourceFilterByVersion<V%d>] Un-expected TaskID %d. Please check it.", n, info.eTaskID);
-    }
-    return found;
+    if (found) return found;
+    DbgLog("[m_fnSourceFilterByVersion<V%d>] Un-expected TaskID %d. Please check it.", nVersion,
+           info.eTaskID);
+    if (nFirstVersion > 0)
+        DbgLog("TaskID %d wants an eEffectVersion from %d on.", info.eTaskID, nFirstVersion);
+    return nullptr;
 }
 
 }  // namespace

@@ -250,16 +250,17 @@ TEST(TaskTranslation, ExposureComesFromTheRecordOfTheTask) {
     }
 }
 
-TEST(TaskTranslation, LogsEachVersionThatDoesNotKnowTheTask) {
+TEST(TaskTranslation, TheLogTellsWhyNothingComesOfATask) {
     s_lDumpDebugMsg = 1;
     testing::internal::CaptureStderr();
     TaskList tasks, infoTasks;
-    TranslateTask(Record(33, 6), PROCESS_NORMAL, tasks, infoTasks);
+    TranslateTask(Record(TASK_SATURATION, 8), PROCESS_NORMAL, tasks, infoTasks);
+    TranslateTask(Record(TASK_GRAIN, 5), PROCESS_NORMAL, tasks, infoTasks);
     TranslateTask(Record(1000, 2), PROCESS_NORMAL, tasks, infoTasks);
     s_lDumpDebugMsg = 0;
     EXPECT_EQ(testing::internal::GetCapturedStderr(),
-              "[Pixora] [m_fnSourceFilterByVersion<V6>] Un-expected TaskID 33. Please check it.\n"
-              "[Pixora] [m_fnSourceFilterByVersion<V5>] Un-expected TaskID 33. Please check it.\n"
+              "[Pixora] [m_fnSourceFilterByVersion<V5>] Un-expected TaskID 641. Please check it.\n"
+              "[Pixora] TaskID 641 wants an eEffectVersion from 6 on.\n"
               "[Pixora] [m_fnSourceFilterByVersion<V3>] Un-expected TaskID 1000. Please check it.\n");
 }
 

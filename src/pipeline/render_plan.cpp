@@ -316,6 +316,10 @@ HRESULT RenderPlanner::CheckOutput(const RenderPlan& plan) const {
             "[PostCropVignette] output buffer mismatch error! post-vignette setting (l,t,r,b) = "
             "(%d, %d, %d, %d) output buffer setting (w,h) = (%d, %d)",
             result.left, result.top, result.right, result.bottom, output.nWidth, output.nHeight);
+    } else if (!bFits || output.nStride < rowBytes) {
+        DbgLog(
+            "[Output] The result has (%d x %d) pixels, the output buffer (%d x %d), with (%d) bytes a row.",
+            result.Width(), result.Height(), output.nWidth, output.nHeight, output.nStride);
     }
     const bool bWholeSamples = output.nStride % PixelLayoutOf(format).nSampleBytes == 0;
     if (!bFits || output.nStride < rowBytes || !bWholeSamples) return E_INVALIDARG;

@@ -2,6 +2,7 @@
 
 #include "runtime/check.h"
 #include "runtime/rect.h"
+#include "runtime/task_names.h"
 
 namespace pixora {
 namespace {
@@ -63,8 +64,19 @@ Revision MaskData::GetRevision(const CBaseTaskInfo& task) const {
 HRESULT MaskData::Check(const CBaseTaskInfo& task, const TaskList& tasks) const {
     for (const MaskName& name : MasksOf(task)) {
         const MaskMaker* pMaker = FindMaker(name.eType);
-        if (!pMaker) return E_NOTIMPL;
-        if (!pMaker->Knows(name, tasks)) return E_INVALIDARG;
+        if (!pMaker) {
+            DbgLog("[Mask] %s (task %d) wants a mask; the type (%d) of the one it names is no MaskType.",
+                   GetTaskName(task.eTaskID).c_str(), task.eTaskID, name.eType);
+            return E_NOTIMPL;
+        }
+        if (!pMaker->Knows(name, tasks)) {
+            DbgLog(
+                "[Mask] %s (task %d) names %s mask (%d), which is not there. Send it with "
+                "Image_AddEffectInfo, a brush with its BrushMaskInfo; also again, after a render whose tasks "
+                "left it out.",
+                GetTaskName(task.eTaskID).c_str(), task.eTaskID, pMaker->Format().szName, name.nMaskID);
+            return E_INVALIDARG;
+        }
     }
     return S_OK;
 }
