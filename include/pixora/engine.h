@@ -58,12 +58,16 @@
 
 namespace pixora {
 
+// Lets the compiler warn of a call, and an editor strike it out.
+#define PIXORA_USE_INSTEAD(method) [[deprecated("edits nothing; use " #method)]]
+
 // Adjustments of whole buffers, made for older hosts. Only those that say so do something; the others leave
 // an unedited copy in the output and answer E_NOTIMPL. Push a task in their place. An output of
 // another size gets nothing, and a success becomes E_FAIL. E_FAIL too for a buffer without pixels or with
 // fewer than four channels.
 class IBasicAdjustCtrl : public IUnknown {
 public:
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT AdjustWhiteBalance(const BufferData* pInput, const BufferData* pOutput,
                                        const WhiteBalanceSetting* pSetting) = 0;
 
@@ -73,55 +77,79 @@ public:
                                     RedEyeRecoverySetting* pRecovery) = 0;
 
     // S_OK, but nothing is done.
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT RedEyeRecovery(const BufferData* pInput, const BufferData* pOutput,
                                    const RedEyeRecoverySetting* pSetting) = 0;
 
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT AdjustToneSetting(const BufferData* pInput, const BufferData* pOutput,
                                       const ToneSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT AdjustToneLevel(const BufferData* pInput, const BufferData* pOutput,
                                     const LevelSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT AdjustClarity(const BufferData* pInput, const BufferData* pOutput,
                                   const ClaritySetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT AdjustHSLColor(const BufferData* pInput, const BufferData* pOutput,
                                    const HSLColorSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT CropRotate(const BufferData* pInput, const BufferData* pOutput,
                                const CropRegion* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT RemoveNoise(const BufferData* pInput, const BufferData* pOutput,
                                 const NoiseSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT GetResizeSharpSetting(int32_t nSrcWidth, int32_t nSrcHeight, int32_t nDstWidth,
                                           int32_t nDstHeight, SharpnessSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT SetSharpeness(const BufferData* pInput, const BufferData* pOutput,
                                   const SharpnessSetting* pSetting, int32_t bAuto) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT ApplyVignetteEffect(const BufferData* pInput, const BufferData* pOutput,
                                         const VignetteSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT SetBlackWhite(const BufferData* pInput, const BufferData* pOutput,
                                   const BWSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT SpotRemove(const BufferData* pInput, const BufferData* pOutput,
                                const SpotSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Detect_CloneHeal)
     virtual HRESULT SpotRemoveDetection(const BufferData* pInput, SpotSetting* pSetting) = 0;
 
     // Counts the levels of the region. E_INVALIDARG for limits above 255, E_FAIL for a region outside.
     virtual HRESULT GetHistogram(const BufferData* pInput, const CropRegion* pRegion,
                                  HistogramDist* pHistogramDist) = 0;
 
+    PIXORA_USE_INSTEAD(GetHistogram)
     virtual HRESULT GetHistogramStrategy() = 0;  // S_OK, but nothing is done
+    PIXORA_USE_INSTEAD(Detect_AutoTone)
     virtual HRESULT GetAutoToneSetting(const BufferData* pInput, ToneSetting* pToneSetting) = 0;
+    PIXORA_USE_INSTEAD(Detect_AutoTone)
     virtual HRESULT GetToneSettingInfo(ToneSetting* pToneSetting) = 0;
+    PIXORA_USE_INSTEAD(Detect_AutoWB)
     virtual HRESULT GetAutoWhiteBalance() = 0;  // E_FAIL
 
     // These work on the region of the input's descriptor.
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT WhiteBalanceEffect(const BufferData* pInput, const BufferData* pOutput,
                                        const WhiteBalanceSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT ToneEffect(const BufferData* pInput, const BufferData* pOutput,
                                const ToneSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT ClarityEffect(const BufferData* pInput, const BufferData* pOutput,
                                   const ClaritySetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT LevelEffect(const BufferData* pInput, const BufferData* pOutput,
                                 const LevelSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT VignetteEffect(const BufferData* pInput, const BufferData* pOutput,
                                    const VignetteSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT HSLColorEffect(const BufferData* pInput, const BufferData* pOutput,
                                    const HSLColorSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT BlackWhiteEffect(const BufferData* pInput, const BufferData* pOutput,
                                      const BWSetting* pSetting) = 0;
 
@@ -131,17 +159,23 @@ public:
     virtual HRESULT OvUdExpsrImage(const BufferData* pInput, const BufferData* pOutput,
                                    const OvUdExpsrSetting* pSetting) = 0;
 
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT SharpnessEffect(const BufferData* pInput, const BufferData* pOutput,
                                     const SharpnessSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT SpotRemoveEffect(const BufferData* pInput, const BufferData* pOutput,
                                      const SpotSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT RedEyeRecoveryEffect(const BufferData* pInput, const BufferData* pOutput,
                                          const RedEyeRecoverySetting* pSetting) = 0;  // S_OK, nothing is done
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT GradientEffect(const BufferData* pInput, const BufferData* pOutput,
                                    const GradientEffectSetting* pSetting) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT BrushEffect(const BufferData* pInput, const BufferData* pOutput,
                                 const BrushEffectSetting* pSetting, const BrushPointList* pPoints) = 0;
 
+    PIXORA_USE_INSTEAD(GetToneCurveInfo)
     virtual HRESULT GetToneMappingInfo(ToneMappingInfo* pMappingInfo) = 0;
 
     // The table of a tone curve, as a host draws it.
@@ -393,7 +427,13 @@ protected:
     ~IMemoryChunkImageControl() = default;
 };
 
-// OpenCL devices. All three answer PIXORA_E_OPENCL when OpenCL fails.
+// OpenCL devices. All three answer PIXORA_E_OPENCL when OpenCL fails. Before its first SetImage, a host that
+// wants the first device writes
+//
+//     const int32_t on = 1;
+//     OclDevInfo device;
+//     engine->ConfigProperty(PROPERTY_OPENCL, sizeof(on), &on);
+//     if (SUCCEEDED(engine->GetDeviceInfo(1, &device)) && device.name[0]) engine->SelectDevice(&device);
 class IOpenCLControl : public IMemoryChunkImageControl {
 public:
     virtual HRESULT GetDeviceCount(uint32_t* pnDevCount) = 0;
@@ -414,7 +454,9 @@ class IPixora : public IOpenCLControl {
 public:
     // Edits nothing: the output gets a copy of the input, as from the methods of IBasicAdjustCtrl. S_OK for a
     // list that holds at most red eyes, else S_FALSE.
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT RunAllTask(const BufferData* pInput, const BufferData* pOutput) = 0;
+    PIXORA_USE_INSTEAD(Image_PushTask)
     virtual HRESULT PushTask(const TrTaskInfo* pTaskInfo) = 0;  // E_INVALIDARG for an unknown task
     virtual HRESULT PopTask(TrTaskInfo* pTaskInfo) = 0;  // S_OK without an answer when the list is empty
     virtual HRESULT EraseTask(uint32_t beginIndex, uint32_t endIndex) = 0;  // S_FALSE: no such range
@@ -426,6 +468,8 @@ public:
 protected:
     ~IPixora() = default;
 };
+
+#undef PIXORA_USE_INSTEAD
 
 class IPixora2 : public IPixora {
 public:
