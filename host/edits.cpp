@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <iomanip>
 #include <numbers>
 #include <sstream>
 #include <stdexcept>
@@ -15,72 +16,88 @@ using namespace pixora;
 
 struct Slider {
     const char* name;
+    const char* meaning;  // of a higher value
     int lowest;
     int highest;
     bool hasFractions;
     TaskID task;                                    // pushed when the user names the slider
     void (*set)(TrTaskInfo& values, double value);  // null: a switch, and 0 takes the task out
+    int neutral = 0;
 };
+
+constexpr int kDaylight = 5000;  // kelvin; a raw photo would know its own
 
 constexpr Slider kSliders[] = {
     // Tone
-    {"exposure", -5, 5, true, TASK_TONE, [](auto& t, double v) { t.toneSetting.dExposure = v; }},
-    {"whites", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nWhitePoint = v; }},
-    {"blacks", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nBlackPoint = v; }},
-    {"brightness", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nBrightness = v; }},
-    {"contrast", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nContrast = v; }},
+    {"exposure", "brighter, in stops", -5, 5, true, TASK_TONE,
+     [](auto& t, double v) { t.toneSetting.dExposure = v; }},
+    {"whites", "brighter whites", -100, 100, false, TASK_TONE,
+     [](auto& t, double v) { t.toneSetting.nWhitePoint = v; }},
+    {"blacks", "deeper blacks", -100, 100, false, TASK_TONE,
+     [](auto& t, double v) { t.toneSetting.nBlackPoint = v; }},
+    {"brightness", "brighter midtones", -100, 100, false, TASK_TONE,
+     [](auto& t, double v) { t.toneSetting.nBrightness = v; }},
+    {"contrast", "more contrast", -100, 100, false, TASK_TONE,
+     [](auto& t, double v) { t.toneSetting.nContrast = v; }},
 
     // Light
-    {"shadows", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nFillLight = v; }},
-    {"highlights", -100, 100, false, TASK_TONE, [](auto& t, double v) { t.toneSetting.nRecovery = -v; }},
-    {"clarity", -100, 100, false, TASK_CLARITY, [](auto& t, double v) { t.claritySetting.nClarity = v; }},
-    {"hdr", 0, 100, false, TASK_HDR,
+    {"shadows", "lighter shadows", -100, 100, false, TASK_TONE,
+     [](auto& t, double v) { t.toneSetting.nFillLight = v; }},
+    {"highlights", "brighter highlights", -100, 100, false, TASK_TONE,
+     [](auto& t, double v) { t.toneSetting.nRecovery = -v; }},
+    {"clarity", "crisper midtones", -100, 100, false, TASK_CLARITY,
+     [](auto& t, double v) { t.claritySetting.nClarity = v; }},
+    {"hdr", "evens out light", 0, 100, false, TASK_HDR,
      [](auto& t, double v) { t.hdrSetting.nHdrParam1 = v, t.hdrSetting.nHdrParam2 = 40; }},
-    {"hdr_detail", 0, 5, true, TASK_HDR,
-     [](auto& t, double v) { t.hdrSetting.fHdrParam4 = v, t.hdrSetting.nHdrParam5 = 10; }},
+    {"hdr_detail", "brings out texture", 0, 5, true, TASK_HDR,
+     [](auto& t, double v) { t.hdrSetting.fHdrParam4 = v, t.hdrSetting.nHdrParam5 = 10; }, 1},
 
     // Colour
-    {"temperature", 2000, 50000, false, TASK_WHITE_BALANCE,
-     [](auto& t, double v) { t.whiteBalanceSetting.nTemperature = v; }},
-    {"tint", -300, 300, false, TASK_WHITE_BALANCE,
+    {"temperature", "warmer, in kelvin", 2000, 50000, false, TASK_WHITE_BALANCE,
+     [](auto& t, double v) { t.whiteBalanceSetting.nTemperature = v; }, kDaylight},
+    {"tint", "more magenta", -300, 300, false, TASK_WHITE_BALANCE,
      [](auto& t, double v) { t.whiteBalanceSetting.nTint = v; }},
-    {"saturation", -100, 100, false, TASK_SATURATION,
+    {"saturation", "stronger colours", -100, 100, false, TASK_SATURATION,
      [](auto& t, double v) { t.saturationSetting.nSaturation = v; }},
-    {"master_saturation", -100, 100, false, TASK_HSL_COLOR,
+    {"master_saturation", "stronger colours, gently", -100, 100, false, TASK_HSL_COLOR,
      [](auto& t, double v) { t.hslColorSetting.nMasterSaturation = v; }},
-    {"hue", -180, 180, true, TASK_HUE_SHIFT,
+    {"hue", "turns colours, degrees", -180, 180, true, TASK_HUE_SHIFT,
      [](auto& t, double v) { t.hueShiftSetting.fHueShift = v / 180; }},
-    {"mono", 0, 1, false, TASK_BLACK_WHITE, nullptr},
+    {"mono", "1: black and white", 0, 1, false, TASK_BLACK_WHITE, nullptr},
 
     // Detail
-    {"denoise", 0, 100, false, TASK_NOISE, [](auto& t, double v) { t.noiseSetting.nLAmount = v; }},
-    {"denoise_colour", 0, 100, false, TASK_NOISE, [](auto& t, double v) { t.noiseSetting.nCAmount = v; }},
-    {"sharpness", 0, 100, false, TASK_SHARPNESS,
+    {"denoise", "smooths away grain", 0, 100, false, TASK_NOISE,
+     [](auto& t, double v) { t.noiseSetting.nLAmount = v; }},
+    {"denoise_colour", "removes colour blotches", 0, 100, false, TASK_NOISE,
+     [](auto& t, double v) { t.noiseSetting.nCAmount = v; }},
+    {"sharpness", "sharpens the edges", 0, 100, false, TASK_SHARPNESS,
      [](auto& t, double v) {
          t.sharpnessSetting = {.nAmount = int(v), .fRadius = 5, .fInfoRadius = 8, .nDetail = 10};
      }},
 
     // Optics
-    {"distortion", -100, 100, false, TASK_LENS_CORRECT,
+    {"distortion", "shrinks the middle", -100, 100, false, TASK_LENS_CORRECT,
      [](auto& t, double v) { t.lensCorrectSetting.nDistortion = v; }},
-    {"vertical", -100, 100, false, TASK_LENS_CORRECT,
+    {"vertical", "narrows the top", -100, 100, false, TASK_LENS_CORRECT,
      [](auto& t, double v) { t.lensCorrectSetting.nVertical = v; }},
-    {"horizontal", -100, 100, false, TASK_LENS_CORRECT,
+    {"horizontal", "narrows the right", -100, 100, false, TASK_LENS_CORRECT,
      [](auto& t, double v) { t.lensCorrectSetting.nHorizontal = v; }},
-    {"fringe_red", -100, 100, false, TASK_LENS_CORRECT,
+    {"fringe_red", "moves red outwards", -100, 100, false, TASK_LENS_CORRECT,
      [](auto& t, double v) { t.lensCorrectSetting.nChromaticRed = v; }},
-    {"fringe_blue", -100, 100, false, TASK_LENS_CORRECT,
+    {"fringe_blue", "moves blue inwards", -100, 100, false, TASK_LENS_CORRECT,
      [](auto& t, double v) { t.lensCorrectSetting.nChromaticBlue = v; }},
-    {"vignette", -100, 100, false, TASK_POST_VIGNETTE,
+    {"vignette", "brighter corners", -100, 100, false, TASK_POST_VIGNETTE,
      [](auto& t, double v) { t.vignetteSetting = {.nAmount = int(v), .nMidpoint = 50}; }},
-    {"grain", 0, 100, false, TASK_GRAIN, [](auto& t, double v) { t.grainSetting.dAmount = v; }},
+    {"grain", "adds film grain", 0, 100, false, TASK_GRAIN,
+     [](auto& t, double v) { t.grainSetting.dAmount = v; }},
 
     // Geometry
-    {"angle", -180, 180, true, TASK_NONE, [](auto& t, double v) { t.cropRotateSetting.fAngle = v; }},
+    {"angle", "turns clockwise, degrees", -180, 180, true, TASK_NONE,
+     [](auto& t, double v) { t.cropRotateSetting.fAngle = v; }},
 };
 
 constexpr char kCropForm[] = "left,top,width,height in pixels";
-constexpr Slider kDevice{"opencl", 0, 99, false};
+constexpr Slider kDevice{"opencl", "the device that works", 0, 99, false};
 
 std::string Range(const Slider& slider) {
     return std::string(slider.hasFractions ? "a" : "a whole") + " number from " +
@@ -132,22 +149,29 @@ void ReadEdit(const std::string& argument, Edits& edits) {
 }  // namespace
 
 std::string ListEdits() {
-    const auto line = [](std::string name, const std::string& text) {
-        name.resize(20, ' ');
-        return "  " + name + text + '\n';
+    std::ostringstream list;
+    const auto line = [&](const char* name, const char* meaning, const std::string& neutral,
+                          const std::string& values) {
+        list << "  " << std::left << std::setw(19) << name << std::setw(27) << meaning << std::setw(9)
+             << neutral << values << '\n';
     };
-    std::string list;
-    for (const Slider& slider : kSliders) list += line(slider.name, Range(slider));
-    return list + line("auto", "without a value: the engine proposes the sliders that are not named") +
-           line("crop", kCropForm) + line(kDevice.name, "the device that does the work, counted from 0");
+    line("name", "a higher value", "neutral", "values");
+    for (const Slider& slider : kSliders)
+        line(slider.name, slider.meaning, std::to_string(slider.neutral), Range(slider));
+    line("crop", "keeps a part", "", kCropForm);
+    line(kDevice.name, kDevice.meaning, "", "its number, counted from 0");
+    list << "\n  auto               the engine proposes the sliders that are not named. Where that bleaches "
+            "a\n"
+            "                     photo of one strong colour: auto temperature=5000 tint=0\n";
+    return list.str();
 }
 
 Edits ReadEdits(std::span<char*> arguments) {
     Edits edits;
     edits.values.eEffectVersion = EFFECT_VERSION_8;  // to be stored with the edits: it keeps their look
     edits.tasks = {TASK_TONE};  // even without effect: its version chooses the order of all tasks
-    edits.values.whiteBalanceSetting.nWhitePointTemperature = 5000;  // a raw photo would know its own
-    edits.values.whiteBalanceSetting.nTemperature = 5000;
+    edits.values.whiteBalanceSetting.nWhitePointTemperature = kDaylight;
+    edits.values.whiteBalanceSetting.nTemperature = kDaylight;
     for (const char* argument : arguments) ReadEdit(argument, edits);
     return edits;
 }

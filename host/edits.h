@@ -19,7 +19,7 @@ struct Edits {
     std::vector<std::pair<void (*)(pixora::TrTaskInfo&, double), double>> sliders;  // that the user has named
 };
 
-// One line for each name, with the values that it takes.
+// What each name does, and the values that it takes.
 std::string ListEdits();
 
 // Throws std::exception with one line for the user.

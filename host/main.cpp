@@ -17,25 +17,49 @@ TrTaskInfo Propose(Editor& editor) {
     TrTaskInfo found;
     editor.Call(&IPixora2::Detect_AutoSettings, &found);
     editor.Clear();  // of what the detection has pushed
-    const ToneSetting& tone = found.toneSetting;
-    std::printf(
-        "auto: temperature=%d tint=%d exposure=%.2f shadows=%d highlights=%d whites=%d blacks=%d contrast=%d "
-        "saturation=%d denoise=%d denoise_colour=%d\n",
-        found.whiteBalanceSetting.nTemperature, found.whiteBalanceSetting.nTint, tone.dExposure,
-        tone.nFillLight, -tone.nRecovery, tone.nWhitePoint, tone.nBlackPoint, tone.nContrast,
-        found.saturationSetting.nSaturation, found.noiseSetting.nLAmount, found.noiseSetting.nCAmount);
     return found;
+}
+
+void PrintAutomatic(const TrTaskInfo& applied) {
+    const ToneSetting& tone = applied.toneSetting;
+    std::printf(
+        "auto: temperature=%d tint=%d exposure=%.2f shadows=%d highlights=%d whites=%d blacks=%d "
+        "brightness=%d contrast=%d saturation=%d denoise=%d denoise_colour=%d\n",
+        applied.whiteBalanceSetting.nTemperature, applied.whiteBalanceSetting.nTint, tone.dExposure,
+        tone.nFillLight, -tone.nRecovery, tone.nWhitePoint, tone.nBlackPoint, tone.nBrightness,
+        tone.nContrast, applied.saturationSetting.nSaturation, applied.noiseSetting.nLAmount,
+        applied.noiseSetting.nCAmount);
+}
+
+std::string UseNamedDevice(IPixora2& engine, uint32_t index) {
+    uint32_t count = 0;
+    Check(engine.GetDeviceCount(&count));
+    if (count > 0 && index >= count) {
+        throw std::runtime_error("opencl=" + std::to_string(index) + ": the last OpenCL device here is " +
+                                 std::to_string(count - 1));
+    }
+    return UseDevice(engine, index);
+}
+
+bool IsOpaque(Picture& picture) {
+    for (size_t i = 3; i < picture.pixels.size(); i += 4) {
+        if (picture.pixels[i] != 255) return false;
+    }
+    return true;
 }
 
 Picture Render(const Picture& pixels, Edits edits, int bits) {
     constexpr int32_t kPhoto = 1, kWholePhoto = 1;  // names of our choice for the photo and a buffer of it
     const Reference<IPixora2> engine = CreateEngine(LoadModule());
-    if (edits.device) std::printf("OpenCL device: %s\n", UseDevice(*engine, *edits.device).c_str());
+    if (edits.device) std::printf("OpenCL device: %s\n", UseNamedDevice(*engine, *edits.device).c_str());
     Photo photo(*engine, kPhoto, pixels);
 
     // A photo program has a second editor with a small copy, and shows that while the user moves a slider.
     Editor editor(photo, kWholePhoto, pixels);
-    if (edits.automatic) Adopt(Propose(editor), edits);
+    if (edits.automatic) {
+        Adopt(Propose(editor), edits);
+        PrintAutomatic(edits.values);
+    }
     CropRect filled{0, 0, pixels.width, pixels.height};
     if (edits.tasks.contains(TASK_LENS_CORRECT))
         Check(engine->GetCropRegion(pixels.width, pixels.height, &edits.values.lensCorrectSetting, &filled));
@@ -54,8 +78,7 @@ Picture Render(const Picture& pixels, Edits edits, int bits) {
 int main(int argc, char** argv) try {
     constexpr char kUsage[] = "usage: render PHOTO OUT [auto] [name=value ...]";
     if (argc > 1 && argv[argc - 1] == std::string("--help")) {
-        std::printf("%s\n\nPHOTO and OUT are JPEG or PNG. The names and their values:\n%s", kUsage,
-                    ListEdits().c_str());
+        std::printf("%s\n\nPHOTO and OUT are JPEG or PNG.\n\n%s", kUsage, ListEdits().c_str());
         return 0;
     }
     if (argc < 3) throw std::runtime_error(std::string(kUsage) + "; --help lists the names");
@@ -68,6 +91,8 @@ int main(int argc, char** argv) try {
     Picture result = Render(photo, edits, isJpeg ? 8 : photo.bits);
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
 
+    if (isJpeg && !IsOpaque(result))
+        std::fprintf(stderr, "render: %s: JPEG knows no transparency; a PNG keeps it\n", output.c_str());
     result.hasAlpha = photo.hasAlpha;
     result.metadata = photo.metadata;
     WritePicture(output, result);

@@ -17,6 +17,7 @@
 #include <random>
 #include <stdexcept>
 #include <string_view>
+#include <utility>
 
 namespace {
 
@@ -44,6 +45,66 @@ std::string ProfileIfRgb(std::string_view profile) {
     constexpr size_t kSpaceAt = 16;
     return std::string(profile.size() > kSpaceAt && profile.substr(kSpaceAt).starts_with("RGB ") ? profile
                                                                                                  : "");
+}
+
+std::runtime_error Damaged(const std::string& details) {
+    return std::runtime_error("the file is damaged or cut short (" + details + ")");
+}
+
+// ---- How the camera was held ----
+
+// Takes the number of the orientation from the Exif data, and leaves 1 there, which is upright. Numbers stand
+// there with the low byte first ("II") or last ("MM").
+int TakeOrientation(std::string& exif) {
+    constexpr size_t kDirectoryAt = 4, kEntry = 12, kValue = 8;
+    constexpr uint32_t kOrientation = 0x0112, kShort = 3;
+    const bool lowFirst = exif.starts_with("II");
+    const auto read = [&](size_t at, size_t bytes) {
+        uint32_t number = 0;
+        for (size_t i = 0; i < bytes && at + bytes <= exif.size(); ++i)
+            number = number << 8 | uint8_t(exif[lowFirst ? at + bytes - 1 - i : at + i]);
+        return number;
+    };
+    const size_t directory = read(kDirectoryAt, 4), entries = read(directory, 2);
+    for (size_t i = 0; i < entries; ++i) {
+        const size_t entry = directory + 2 + i * kEntry, value = entry + kValue;
+        if (read(entry, 2) != kOrientation || read(entry + 2, 2) != kShort) continue;
+        const uint32_t orientation = read(value, 2);
+        if (orientation < 1 || orientation > 8) return 1;
+        exif[value] = lowFirst;
+        exif[value + 1] = !lowFirst;
+        return int(orientation);
+    }
+    return 1;
+}
+
+// Walks through the stored pixels in the order in which the upright picture has them.
+template <size_t kPixelBytes>
+void CopyTurned(const Picture& stored, int orientation, Picture& upright) {
+    const bool isMirroredX = orientation == 2 || orientation == 3 || orientation == 7 || orientation == 8;
+    const bool isMirroredY = orientation == 3 || orientation == 4 || orientation == 6 || orientation == 7;
+    const ptrdiff_t lastX = stored.width - 1, lastY = stored.height - 1, row = stored.width;
+    ptrdiff_t across = isMirroredX ? -1 : 1, down = isMirroredY ? -row : row;
+    if (orientation >= 5) std::swap(across, down);
+    const ptrdiff_t first = (isMirroredX ? lastX : 0) + (isMirroredY ? lastY * row : 0);
+    for (int y = 0; y < upright.height; ++y) {
+        const uint8_t* source = stored.pixels.data() + (first + y * down) * ptrdiff_t{kPixelBytes};
+        uint8_t* target = upright.Row(y);
+        for (int x = 0; x < upright.width; ++x)
+            std::memcpy(target + x * kPixelBytes, source + x * across * ptrdiff_t{kPixelBytes}, kPixelBytes);
+    }
+}
+
+Picture Upright(Picture stored) {
+    const int orientation = TakeOrientation(stored.metadata.exif);
+    if (orientation == 1) return stored;
+    Picture upright{.width = stored.width, .height = stored.height, .bits = stored.bits};
+    if (orientation >= 5) std::swap(upright.width, upright.height);
+    upright.hasAlpha = stored.hasAlpha;
+    upright.metadata = std::move(stored.metadata);
+    upright.Allocate();
+    (stored.bits == 16 ? CopyTurned<8> : CopyTurned<4>)(stored, orientation, upright);
+    return upright;
 }
 
 // ---- JPEG ----
@@ -110,7 +171,7 @@ Picture ReadJpeg(FILE* file) {
         result = tjDecompress2(jpeg.get(), content.data(), content.size(), picture.Row(0), picture.width,
                                picture.RowBytes(), picture.height, TJPF_BGRA, TJFLAG_STOPONWARNING);
     }
-    if (result != 0) throw std::runtime_error(tjGetErrorStr2(jpeg.get()));
+    if (result != 0) throw Damaged(tjGetErrorStr2(jpeg.get()));
     picture.metadata = FindMetadata(content);
     return picture;
 }
@@ -196,7 +257,7 @@ Picture ReadPng(FILE* file) {
             for (int y = 0; y < picture.height; ++y) png_read_row(png, picture.Row(y), nullptr);
         png_read_end(png, info);
     });
-    if (!error.empty()) throw std::runtime_error("the file is damaged or cut short (" + error + ")");
+    if (!error.empty()) throw Damaged(error);
     picture.metadata = FindMetadata(png, info);
     return picture;
 }
@@ -219,6 +280,7 @@ void WritePng(FILE* file, Picture& picture) {
         png_write_end(png, nullptr);
     });
     png_destroy_write_struct(&png, &info);
+    CheckFile(!std::ferror(file));  // libpng says no more than that it failed
     if (!error.empty()) throw std::runtime_error(error);
 }
 
@@ -288,8 +350,8 @@ Picture ReadPicture(const std::string& path) try {
     const File file(std::fopen(path.c_str(), "rb"), &std::fclose);
     CheckFile(file != nullptr);
     const int first = std::ungetc(std::getc(file.get()), file.get());
-    if (first == 0xFF) return ReadJpeg(file.get());
-    if (first == 0x89) return ReadPng(file.get());
+    if (first == 0xFF) return Upright(ReadJpeg(file.get()));
+    if (first == 0x89) return Upright(ReadPng(file.get()));
     throw std::runtime_error("neither a JPEG nor a PNG file");
 } catch (const std::bad_alloc&) {
     throw std::runtime_error(path + ": the picture is too large for this computer's memory");

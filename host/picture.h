@@ -24,7 +24,7 @@ struct UntouchedZeros {
 
 // What a viewer needs beside the pixels. Each may be empty.
 struct Metadata {
-    std::string exif;     // tells how the camera was held; from its TIFF header on
+    std::string exif;     // from its TIFF header on
     std::string profile;  // an ICC profile of an RGB space
 
     bool operator==(const Metadata&) const = default;
@@ -51,7 +51,7 @@ void AddGrain(Picture& picture);  // as a camera does
 // The name decides how a picture is written. Throws for names that end neither in .jpg, .jpeg nor .png.
 bool IsJpegName(const std::string& path);
 
-// Both throw std::exception with one line for the user. A picture that could not be written leaves no file,
-// and an older one of that name as it was.
+// Both throw std::exception with one line for the user. A picture is read upright, however the camera was
+// held. One that could not be written leaves no file, and an older one of that name as it was.
 Picture ReadPicture(const std::string& path);
 void WritePicture(const std::string& path, Picture& picture);

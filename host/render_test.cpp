@@ -7,7 +7,9 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -110,6 +112,13 @@ TEST_F(RenderTest, BadCallsGiveOneLineAndLeaveAllFilesAlone) {
     }
 }
 
+TEST_F(RenderTest, AFullDiskIsNamed) {
+    for (const char* arguments : {"portrait.jpg new.png", "portrait.jpg new.jpg"}) {
+        EXPECT_EQ(Render(arguments, "trap '' XFSZ && ulimit -f 8 && " RENDER_PROGRAM), 2);
+        EXPECT_THAT(m_errors, testing::HasSubstr(std::strerror(EFBIG)));
+    }
+}
+
 // The program finds the module in the folder above its own, and the module its kernels beside itself.
 TEST_F(RenderTest, ACopyOfTheModuleRendersOnADevice) {
     namespace fs = std::filesystem;
@@ -117,13 +126,16 @@ TEST_F(RenderTest, ACopyOfTheModuleRendersOnADevice) {
     fs::create_directories(copy / "host");
     for (const char* name : {"host/render", "libpixora.so", "OCLKernels"})
         fs::copy(build / name, copy / name);
-    const auto renderOnDevice = [&] {
-        return Render("portrait.jpg device.png contrast=30 opencl=0",
+    const auto renderOnDevice = [&](const std::string& device = "0") {
+        return Render("portrait.jpg device.png contrast=30 opencl=" + device,
                       "OCL_ICD_VENDORS=pocl.icd LSAN_OPTIONS=detect_leaks=0 'a copy/host/render'");
     };
     ASSERT_EQ(Render("portrait.jpg processor.png contrast=30"), 0);
     ASSERT_EQ(renderOnDevice(), 0) << m_errors;
     EXPECT_TRUE(ReadText(m_folder / "device.png") == ReadText(m_folder / "processor.png"));
+
+    EXPECT_EQ(renderOnDevice("5"), 2);
+    EXPECT_THAT(m_errors, testing::HasSubstr("the last OpenCL device here is 0"));
 
     const fs::path kernels = copy / "OCLKernels/mapping.ecl";
     const std::function<void()> damages[] = {[&] { fs::resize_file(kernels, fs::file_size(kernels) - 20); },
@@ -218,6 +230,7 @@ TEST_F(RenderTest, PicturesKeepTheirDepthAndAlpha) {
     EXPECT_EQ(Render("16.png 16_out.png"), 0) << m_errors;
     EXPECT_EQ(ReadPicture(Path("16_out.png")).bits, 16);
     EXPECT_EQ(Render("16.png 16_out.jpg"), 0) << m_errors;
+    EXPECT_THAT(m_errors, testing::HasSubstr("transparency"));
     EXPECT_EQ(ReadPicture(Path("16_out.jpg")).width, 45);
 }
 
@@ -239,15 +252,58 @@ TEST_F(RenderTest, EverySliderOfTheHelpTakesBothEndsOfItsRange) {
     EXPECT_EQ(Render("portrait.jpg out.jpg" + highest), 0) << m_errors;
 }
 
-TEST_F(RenderTest, OrientationAndProfileReachEveryKindOfFile) {
-    const std::string onItsSide("MM\0*\0\0\0\10\0\1\1\22\0\3\0\0\0\1\0\6\0\0\0\0\0\0", 26);
+// Only the orientation, with the high byte first or the low one.
+std::string MakeExif(char orientation, bool lowFirst) {
+    std::string exif = lowFirst ? std::string("II*\0\10\0\0\0\1\0\22\1\3\0\1\0\0\0\0\0\0\0\0\0\0\0", 26)
+                                : std::string("MM\0*\0\0\0\10\0\1\1\22\0\3\0\0\0\1\0\0\0\0\0\0\0\0", 26);
+    exif[lowFirst ? 18 : 19] = orientation;
+    return exif;
+}
+
+TEST_F(RenderTest, PhotosAreUprightHoweverTheCameraWasHeld) {
+    // The side of the scene that the first row and the first column of the file show, by orientation.
+    constexpr char kFirstRow[] = " TTBBLRRL", kFirstColumn[] = " LRRLTTBB";
+    constexpr int kWidth = 45, kHeight = 31;
+    for (const int bits : {8, 16}) {
+        Picture scene = MakePicture(kWidth, kHeight, bits);
+        for (int orientation = 1; orientation <= 8; ++orientation) {
+            const bool isSideways = orientation >= 5, lowFirst = bits == 8;
+            Picture stored = MakePicture(isSideways ? kHeight : kWidth, isSideways ? kWidth : kHeight, bits);
+            const size_t bytes = bits / 2;
+            for (int row = 0; row < stored.height; ++row) {
+                for (int column = 0; column < stored.width; ++column) {
+                    int x = 0, y = 0;
+                    for (const auto& [side, distance] :
+                         {std::pair(kFirstRow[orientation], row), {kFirstColumn[orientation], column}}) {
+                        if (side == 'T') y = distance;
+                        if (side == 'B') y = kHeight - 1 - distance;
+                        if (side == 'L') x = distance;
+                        if (side == 'R') x = kWidth - 1 - distance;
+                    }
+                    std::copy_n(scene.Row(y) + x * bytes, bytes, stored.Row(row) + column * bytes);
+                }
+            }
+            stored.metadata.exif = MakeExif(static_cast<char>(orientation), lowFirst);
+            WritePicture(Path("stored.png"), stored);
+            const Picture photo = ReadPicture(Path("stored.png"));
+            EXPECT_EQ(photo.width, kWidth);
+            EXPECT_TRUE(photo.pixels == scene.pixels) << bits << " bits, orientation " << orientation;
+            EXPECT_EQ(photo.metadata.exif, MakeExif(1, lowFirst));
+        }
+    }
+}
+
+TEST_F(RenderTest, ExifDataAndProfileReachEveryKindOfFile) {
     Picture photo = MakePicture(45, 31, 8);
-    photo.metadata = {onItsSide, MakeProfile("RGB ")};
+    photo.metadata = {MakeExif(6, false), MakeProfile("RGB ")};
     WritePicture(Path("a.jpg"), photo);
+    photo.metadata.exif = MakeExif(1, false);
     for (const auto& [from, to] :
          {std::pair{"a.jpg ", "a.jpg"}, {"a.jpg ", "b.png"}, {"b.png ", "c.png"}, {"c.png ", "d.jpg"}}) {
         ASSERT_EQ(Render(std::string(from) + to + " exposure=1"), 0) << m_errors;
-        EXPECT_TRUE(ReadPicture(Path(to)).metadata == photo.metadata) << from << to;
+        const Picture result = ReadPicture(Path(to));
+        EXPECT_TRUE(result.metadata == photo.metadata) << from << to;
+        EXPECT_EQ(result.width, 31);
     }
 
     photo.metadata.profile = MakeProfile("GRAY");
@@ -280,7 +336,7 @@ TEST_F(RenderTest, OddFilesAreRefusedInPlainWordsAndLittleMemory) {
 
     const std::pair<std::string, const char*> cases[] = {{pngClaiming(20'000), "damaged"},
                                                          {pngClaiming(1'000'000), "too large"},
-                                                         {jpeg, "premature end"},
+                                                         {jpeg, "damaged"},
                                                          {cmyk, "CMYK"}};
     for (const auto& [file, words] : cases) {
         std::ofstream(m_folder / "odd", std::ios::binary) << file;
