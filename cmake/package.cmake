@@ -9,6 +9,9 @@ install(TARGETS pixora EXPORT pixora LIBRARY DESTINATION ${module_folder})
 install(FILES ${kernel_files} DESTINATION ${module_folder}/OCLKernels)
 install(DIRECTORY include/pixora TYPE INCLUDE)
 install(EXPORT pixora NAMESPACE pixora:: FILE pixoraConfig.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/pixora)
+include(CMakePackageConfigHelpers)
+write_basic_package_version_file(${PROJECT_BINARY_DIR}/pixoraConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/pixoraConfigVersion.cmake DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/pixora)
 
 # Its paths start from the file itself, since `cmake --install --prefix` chooses the place only later.
 file(RELATIVE_PATH headers ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_FULL_INCLUDEDIR})
