@@ -13,6 +13,7 @@
 #include "retouch/patches.h"
 #include "runtime/memory_testing.h"
 #include "runtime/rect.h"
+#include "warps_testing.h"
 
 namespace pixora::host {
 namespace {
@@ -272,6 +273,24 @@ TEST_F(Retouch, PatchesAreMadeFromTheDenoisedPicture) {
     const HostPicture expected = Retoucher(SourceOf(denoised)).Show(edits);
     edits.nNoise = 40;
     EXPECT_TRUE(Same(expected, desk.Show(edits)));
+}
+
+TEST_F(Retouch, WarpsMoveWhatIsHealed) {
+    const HostPicture photo = Noise(kWidth, kHeight);
+    const Edits edits{{Spot(kHeal, 240, 100, 200, 100, 9, 3)},
+                      {Object(1, {20, 20, 60, 60}, 100, 80, false)},
+                      {{1, {{25, 25, 55, 55}}}}};
+    const auto warped = [](const HostPicture& picture, const Edits& underneath) {
+        Retoucher desk(SourceOf(picture));
+        Editor& e = desk[kFull];
+        Check(SendPoints(e, Along(LIQUIFY_PUSH, 60, 80, {{170, 100}, {210, 100}})));
+        Check(EditMesh(e, MESH_GRID_MOVE, {{200, 100, 170, 120}}));
+        desk.Send(underneath);
+        PushLiquify(e);
+        PushMeshWarp(e);
+        return desk.Render(kFull);
+    };
+    EXPECT_TRUE(Same(warped(Retoucher(SourceOf(photo)).Show(edits), {}), warped(photo, edits)));
 }
 
 // ---- What is kept ----

@@ -347,8 +347,8 @@ public:
     // Every push of a spot adds one. To move or remove a spot, clear the list and push it anew: only the
     // spots that this changes are made again.
     //
-    // Spots and objects are made from the unwarped picture and pasted at their own coordinates, also where a
-    // warp has moved what lies around them. Masks and analyses do not follow a warp either.
+    // Places of spots and objects are those of the unwarped picture, so a host shows it without its warps
+    // while the user places them. Objects lie above all spots. Masks and analyses do not follow a warp.
     //
     // Face tasks are pushed for each render, like the output, and leave the list whatever it answers. They
     // work on the unedited picture, and cost nothing while they stay the same. A render answers E_FAIL for a
