@@ -70,6 +70,7 @@ struct Edits {
     std::vector<FaceAmount> eyes = {}, thinning = {}, bags = {};
     std::map<int32_t, MVRECT> wrinkles = {};  // by the identifier of their selection
     std::vector<TaskID> others = {};          // with their settings in the record of the session
+    std::vector<SpotSetting> spots = {};
 };
 
 const Edits kAllThree{.eyes = {{100, 1}}, .thinning = {{100, 1}}, .bags = {{100, 1}}};
@@ -127,6 +128,10 @@ public:
         Push(TASK_EYE_ENLARGE, edits.eyes, size);
         Push(TASK_EYE_BAG_REMOVAL, edits.bags, size);
         for (const auto& [nMaskID, box] : edits.wrinkles) PushWrinkle(nMaskID, box, size);
+        for (const SpotSetting& spot : edits.spots) {
+            record.spotSetting = spot;
+            Push(TASK_SPOT_REMOVE, {}, size);
+        }
         for (const TaskID id : edits.others) Push(id, {}, size);
         desk[size].Start();
     }
@@ -268,14 +273,24 @@ TEST(Faces, PointsMoveOnceWhateverRuns) {
 
 // ---- Among other edits ----
 
-// On the jaw, and beside every face.
+// Each on the jaw, and beside every face.
 const std::map<int32_t, MVRECT> kWrinkles{{1, {180, 145, 200, 165}}, {2, {70, 220, 100, 240}}};
+const std::vector<SpotSetting> kSpots{{300, 200, 262, 150, 6, 1, 100, 2}, {300, 200, 400, 230, 6, 1, 100, 2}};
 
-TEST(Faces, ARemovedWrinkleIsThinnedWithItsSkin) {
-    const HostPicture picture = Noise(512, 256), smooth = Rendered(picture, {.wrinkles = kWrinkles});
-    EXPECT_NE(MVRECT(), Changed(picture, smooth, {kWrinkles.at(2)}));
-    EXPECT_TRUE(Same(Rendered(smooth, {.thinning = {{100, 1}}}),
-                     Rendered(picture, {.thinning = {{100, 1}}, .wrinkles = kWrinkles})));
+TEST(Faces, WhatIsRemovedIsThinnedWithItsSkin) {
+    const HostPicture picture = Noise(512, 256);
+    const Edits removed{.wrinkles = kWrinkles, .spots = kSpots};
+    const HostPicture smooth = Rendered(picture, removed);
+    EXPECT_NE(MVRECT(), Changed(picture, smooth, {kWrinkles.at(2), {390, 220, 410, 240}}));
+    const auto thinned = [](const HostPicture& photo, Edits edits) {
+        edits.thinning = {{100, 1}};
+        edits.others = {TASK_TONE_MASK};
+        Session session(photo);
+        session.Paint(
+            {{.nX = 262, .nY = 150, .nInnerRadius = 30, .nOuterRadius = 30, .nFlow = 100, .bColorAware = 1}});
+        return session.Render(edits);
+    };
+    EXPECT_TRUE(Same(thinned(smooth, {}), thinned(picture, removed)));
 }
 
 TEST(Faces, RegionsAndBlocksMayCutThroughAnything) {
@@ -306,6 +321,7 @@ TEST(Faces, TheirResultIsDenoised) {
     const HostPicture picture = Noise(512, 256);
     Edits edits = kTwoFaces;
     edits.wrinkles = kWrinkles;
+    edits.spots = kSpots;
     const HostPicture expected = Rendered(Rendered(picture, edits), {.others = {TASK_NOISE}});
     edits.others = {TASK_NOISE};
     EXPECT_TRUE(Same(expected, Rendered(picture, edits)));
@@ -511,7 +527,7 @@ protected:
         const int32_t nFace = Below(4);
         std::vector<FaceAmount>& amounts =
             *std::array{&m_edits.eyes, &m_edits.thinning, &m_edits.bags}[Below(3)];
-        switch (Below(13)) {
+        switch (Below(15)) {
             case 0:
                 amounts = amounts.empty() ? Group().eyes : std::vector<FaceAmount>();
                 break;
@@ -550,6 +566,13 @@ protected:
                 if (!m_edits.wrinkles.empty())
                     m_edits.wrinkles.erase(
                         std::next(m_edits.wrinkles.begin(), Below(m_edits.wrinkles.size())));
+                break;
+            case 10:
+                m_edits.spots.push_back({Below(400), Below(130), Below(400), Below(130), 5, 1, 100, 2});
+                break;
+            case 11:
+                if (!m_edits.spots.empty())
+                    m_edits.spots.erase(m_edits.spots.begin() + Below(m_edits.spots.size()));
                 break;
             default:
                 if (!amounts.empty()) amounts[nFace].nAmount = 30 * (Below(5) - 1);

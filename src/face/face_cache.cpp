@@ -22,10 +22,10 @@ CFaceBeautifyCacheManager::Work CFaceBeautifyCacheManager::Compare(const FaceRec
         if (!rect.IsEmpty() && std::ranges::none_of(work.reverted, holdsIt)) work.reverted.push_back(rect);
     };
 
-    // Later objects lie on earlier ones, so their places in the list count.
-    for (size_t i = 0; i < std::max(then.objects.size(), now.objects.size()); ++i) {
+    // Later patches lie on earlier ones, so their places in the list count.
+    for (size_t i = 0; i < std::max(then.patches.size(), now.patches.size()); ++i) {
         const auto at = [i](const FaceRecipe& r) {
-            return i < r.objects.size() ? r.objects[i] : PastedObject();
+            return i < r.patches.size() ? r.patches[i] : PastedPatch();
         };
         if (at(then) == at(now)) continue;
         revert(at(then).rect);

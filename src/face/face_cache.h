@@ -19,27 +19,27 @@ struct PlannedFace {
 };
 
 // A patch that lies under the faces.
-struct PastedObject {
+struct PastedPatch {
     MVRECT rect;
     Revision revision = 0;
 
-    friend bool operator==(const PastedObject&, const PastedObject&) = default;
+    friend bool operator==(const PastedPatch&, const PastedPatch&) = default;
 };
 
 // What the face cache shall show.
 struct FaceRecipe {
     MVRECT rect;
     ColorSpace eWorkColorSpace = ROMMRGB_SPACE;
-    std::vector<PastedObject> objects;
+    std::vector<PastedPatch> patches;
     std::map<int32_t, PlannedFace> faces;
 };
 
-// The part of a buffer around its faces, as objects and face tasks have left it. Blocks begin with it.
+// The part of a buffer around its faces, as patches and face tasks have left it. Blocks begin with it.
 class CFaceBeautifyCacheManager {
 public:
     // What is left to do, in this order.
     struct Work {
-        std::vector<MVRECT> reverted;  // show the plain picture now, and need their objects
+        std::vector<MVRECT> reverted;  // show the plain picture now, and need their patches
         std::set<int32_t> faces;
     };
 

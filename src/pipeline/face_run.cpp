@@ -73,11 +73,14 @@ TaskList CFaceBeautifyTasks::SplitFaceTaskInfo(TaskList& tasks) {
     return faceTasks;
 }
 
-// A removed wrinkle must be warped with its skin, so all objects are pasted under the faces.
+// What is removed must be warped with its skin, so all spots and objects are pasted under the faces.
 void CFaceBeautifyTasks::SplitWRTaskInfo(TaskList& tasks) {
-    std::shared_ptr<CBaseTaskInfo> task;
-    if (FAILED(FindTaskById(TASK_APPLY_OBJECT, tasks, task, true))) return;
-    if (const auto* const processor = m_factory.GetTaskProcesor(*task)) m_applyObjects = {{task, processor}};
+    for (const TaskID eTaskID : {TASK_APPLY_SPOT, TASK_APPLY_OBJECT}) {
+        std::shared_ptr<CBaseTaskInfo> task;
+        if (FAILED(FindTaskById(eTaskID, tasks, task, true))) continue;
+        const auto* const processor = m_factory.GetTaskProcesor(*task);
+        if (processor) m_applyPatches.push_back({task, processor});
+    }
 }
 
 HRESULT CFaceBeautifyTasks::PlanFace(int32_t nFaceID, const TaskList& faceTasks,
@@ -170,6 +173,7 @@ struct CFaceBeautifyTasks::SmallRender {
 
 HRESULT CFaceBeautifyTasks::Run(RenderPlan& plan, const RenderPlanner& planner, const TaskRunner& runner) {
     auto& cache = m_kept.Get<CFaceBeautifyCacheManager>();
+    plan.underFaces = m_applyPatches;
     if (!m_request.bHostList) {
         if (m_source.render.bFaces) plan.pFaceCache = &cache;
         return S_OK;
@@ -179,7 +183,7 @@ HRESULT CFaceBeautifyTasks::Run(RenderPlan& plan, const RenderPlanner& planner, 
         const auto face = m_recipe.faces.find(key.second);
         return face != m_recipe.faces.end() && FindTask(face->second, key.first);
     });
-    AddObjects();
+    AddPatches();
     if (m_recipe.rect.IsEmpty()) cache.Clear();
     if (Intersection(m_recipe.rect, plan.rectFront).IsEmpty()) {
         cache.PassOver();
@@ -194,11 +198,14 @@ HRESULT CFaceBeautifyTasks::Run(RenderPlan& plan, const RenderPlanner& planner, 
     return hr;
 }
 
-void CFaceBeautifyTasks::AddObjects() {
-    if (m_applyObjects.empty()) return;
-    for (const auto& patch : m_kept.Get<PatchStore>().Objects().Named()) {
-        m_recipe.objects.push_back({patch->Rect(), patch->revision});
-        m_recipe.rect = Union(m_recipe.rect, patch->Rect());
+void CFaceBeautifyTasks::AddPatches() {
+    if (m_applyPatches.empty()) return;
+    const PatchStore& store = m_kept.Get<PatchStore>();
+    for (const PatchLayer* layer : {&store.Spots(), &store.Objects()}) {
+        for (const auto& patch : layer->Named()) {
+            m_recipe.patches.push_back({patch->Rect(), patch->revision});
+            m_recipe.rect = Union(m_recipe.rect, patch->Rect());
+        }
     }
 }
 
@@ -207,8 +214,8 @@ HRESULT CFaceBeautifyTasks::RunAllWRTask(const SmallRender& small,
                                          const std::vector<MVRECT>& reverted) const {
     for (const MVRECT& rect : reverted) {
         MVRECT box;
-        for (const PastedObject& object : m_recipe.objects) box = Union(box, Intersection(object.rect, rect));
-        if (!box.IsEmpty()) CHECK_HR(small.Run(m_applyObjects, box, nullptr));
+        for (const PastedPatch& patch : m_recipe.patches) box = Union(box, Intersection(patch.rect, rect));
+        if (!box.IsEmpty()) CHECK_HR(small.Run(m_applyPatches, box, nullptr));
     }
     return S_OK;
 }

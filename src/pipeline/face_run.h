@@ -49,7 +49,7 @@ private:
     HRESULT PlanFace(int32_t nFaceID, const TaskList& faceTasks, const CFaceBeautifyROIInformation& areas);
     HRESULT MovePoints(TaskID eTaskID, const SingleFaceSetting& face,
                        const CFaceBeautifyROIInformation& areas);
-    void AddObjects();
+    void AddPatches();
     HRESULT RunAllWRTask(const SmallRender& small, const std::vector<MVRECT>& reverted) const;
     HRESULT RunFBTasks(const SmallRender& small);
 
@@ -60,7 +60,7 @@ private:
 
     FaceRecipe m_recipe;
     FaceWarps m_warps;
-    PlannedTasks m_applyObjects;                       // one task, or none
+    PlannedTasks m_applyPatches;
     std::optional<FaceFeaturePointsMap> m_workPoints;  // none: the list holds no face task
 };
 

@@ -83,7 +83,11 @@ void MaskUpkeep::Update(const RenderPlan& plan, const SourceInfo& source,
             if (auto mapping = mover->GetMaskMapping(*task.setting, source))
                 render.mappings.push_back(mapping);
         }
-        if (const auto* spots = dynamic_cast<const PastesSpots*>(task.processor)) {
+    }
+    for (const PlannedTasks* tasks : {&plan.underFaces, &plan.blockTasks}) {
+        for (const PlannedTask& task : *tasks) {
+            const auto* const spots = dynamic_cast<const PastesSpots*>(task.processor);
+            if (!spots) continue;
             render.pSpots = spots;
             render.spotsRevision = task.processor->GetRevision(source, *task.setting);
         }

@@ -40,6 +40,7 @@ struct RenderPlan {
     MVRECT rectSource;  // the part of the picture that the blocks make
     MVRECT rectFront;   // what they read for it, with the margins of all tasks
     const CFaceBeautifyCacheManager* pFaceCache = nullptr;  // what lies in it they read from there
+    PlannedTasks underFaces;                                // have pasted their patches into it
 
     PlannedTasks front;  // steps on the whole picture, before the blocks
     PlannedTasks tail;   // and behind them

@@ -87,8 +87,7 @@ HRESULT PatchStore::GenerateObjects(const CObjectGenerateSetting& setting, const
         if (!pSelection) return E_INVALIDARG;
         recipes.push_back({record.Rects(), record, pSelection->revision});
     }
-    // The face run pastes them in front of the noise removal.
-    return Generate(std::move(recipes), source, source.render.bFaces ? nullptr : pNoise, m_objects);
+    return Generate(std::move(recipes), source, pNoise, m_objects);
 }
 
 HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInfo& source,
@@ -99,6 +98,7 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
             return std::ranges::count(recipes, patch->recipe.rects, &Patch::Recipe::rects) == 0;
         });
     }
+    if (source.render.bFaces) pNoise = nullptr;  // the face run pastes them in front of the noise removal
     Patches named;
     for (Patch::Recipe& recipe : recipes) {
         if (source.render.IsCancelled()) return E_FAIL;
