@@ -275,6 +275,18 @@ TEST_F(Retouch, PatchesAreMadeFromTheDenoisedPicture) {
     EXPECT_TRUE(Same(expected, desk.Show(edits)));
 }
 
+TEST_F(Retouch, ObjectsAreMadeFromTheHealedPicture) {
+    const HostPicture photo = Noise(kWidth, kHeight);
+    const std::vector<SpotSetting> spots{Spot(kHeal, 300, 100, 100, 100, 12, 3),
+                                         Spot(kClone, 350, 150, 215, 60, 8)};
+    Edits edits{.objects = {Object(1, {80, 80, 120, 120}, 200, 40, false),
+                            Object(2, {200, 40, 240, 80}, 20, 20, false, 2)},
+                .selections = {{1, {{85, 85, 115, 115}}}, {2, {{205, 45, 235, 75}}}}};
+    const HostPicture expected = Retoucher(SourceOf(Retoucher(SourceOf(photo)).Show({spots}))).Show(edits);
+    edits.spots = spots;
+    EXPECT_TRUE(Same(expected, Retoucher(SourceOf(photo)).Show(edits)));
+}
+
 TEST_F(Retouch, WarpsMoveWhatIsHealed) {
     const HostPicture photo = Noise(kWidth, kHeight);
     const Edits edits{{Spot(kHeal, 240, 100, 200, 100, 9, 3)},

@@ -555,7 +555,7 @@ struct SpotSetting {
 };
 
 // An object to clone, or to remove by filling its place; a wrinkle is one too. It is made on 16-bit sRGB, so
-// what it changes stays within sRGB, and from the picture with the earlier objects but without the spots.
+// what it changes stays within sRGB, and from the picture with its spots and earlier objects gone.
 // Pushed again with the same mask, it replaces its earlier version.
 //
 // Leave room in the box for the selection's feather, which is cut there. Where the source of a fill leaves

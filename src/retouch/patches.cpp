@@ -99,13 +99,18 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
         });
     }
     if (source.render.bFaces) pNoise = nullptr;  // the face run pastes them in front of the noise removal
+    const bool bSpot = &layer == &m_spots;
+    const Patches spotsBelow = bSpot ? Patches() : m_spots.Named();
     Patches named;
     for (Patch::Recipe& recipe : recipes) {
         if (source.render.IsCancelled()) return E_FAIL;
         Patches earlier;
-        std::ranges::copy_if(named, std::back_inserter(earlier), [&](const auto& patch) {
-            return Meet(patch->Rect(), recipe.rects.source) || Meet(patch->Rect(), recipe.rects.destination);
-        });
+        for (const Patches* patches : {&spotsBelow, &std::as_const(named)}) {
+            std::ranges::copy_if(*patches, std::back_inserter(earlier), [&](const auto& patch) {
+                return Meet(patch->Rect(), recipe.rects.source) ||
+                       Meet(patch->Rect(), recipe.rects.destination);
+            });
+        }
         recipe.earlier = RevisionsOf(earlier);
         recipe.pPicture = source.source.Row(0);
         if (pNoise && pNoise->HasAmount()) {
@@ -113,7 +118,6 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
             recipe.eNoiseMode = pNoise->eProcessMode;
         }
 
-        const bool bSpot = &layer == &m_spots;
         const auto kept = std::ranges::find(layer.m_kept, recipe, &Patch::recipe);
         if (kept != layer.m_kept.end()) {
             DbgLog(bSpot ? "[CSpotGenerator] spot cache hit!: (%zu)"

@@ -39,7 +39,7 @@ struct Patch {
 
 using Patches = std::vector<std::shared_ptr<const Patch>>;
 
-// The spots, or the objects. Each is made on the picture as the earlier ones of its layer left it.
+// The spots, or the objects, which lie above them. Each patch is made on the picture as all below left it.
 class PatchLayer {
 public:
     // What the front step of the running render has named, in its order.
