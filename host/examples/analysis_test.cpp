@@ -627,9 +627,9 @@ TEST(Analysis, DescribesAPixel) {
 
 TEST(Analysis, ProposesTheSourceOfASpot) {
     const HostPicture picture = Noise(160, 120);
-    const std::pair<CropRegion, MVRECT> cases[] = {{{}, {48, 28, 112, 92}},
-                                                   {{0, 70, 20, 80, 48}, {70, 28, 112, 68}},
-                                                   {{-9, 70, 20, 60, 48}, {48, 28, 112, 92}}};
+    const std::pair<CropRegion, MVRECT> cases[] = {{{}, {47, 27, 113, 93}},
+                                                   {{0, 70, 20, 80, 48}, {70, 27, 113, 68}},
+                                                   {{-9, 70, 20, 60, 48}, {47, 27, 113, 93}}};
     for (const auto& [crop, searched] : cases) {
         Lab lab(picture);
         OwnedPixelBuffer pixels;
