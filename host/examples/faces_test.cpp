@@ -3,6 +3,8 @@
 
 #include <climits>
 #include <ctime>
+#include <numbers>
+#include <span>
 #include <thread>
 
 #include "face_tools.h"
@@ -199,21 +201,59 @@ TEST(Faces, EyesAreReadFromNearerToTheirCentres) {
 
 TEST(Faces, CheeksAndJawAreReadFromFurtherOut) {
     const HostPicture ramp = Ramp(), thin = Rendered(ramp, {.thinning = {{100, 1}}});
-    ExpectPixels(thin, {{190, 155, {18638, 16046}},
-                        {262, 150, {26562, 15470}},
-                        {222, 178, {22189, 18055}},
-                        {180, 110, {17822, 11031}},
+    ExpectPixels(thin, {{190, 155, {18632, 16057}},
+                        {262, 150, {26564, 15472}},
+                        {222, 178, {22190, 18057}},
+                        {180, 110, {17824, 11031}},
                         {223, 140, {22300, 14000}}});
-    ExpectPixels(Rendered(ramp, {.thinning = {{50, 1}}}), {{190, 155, {18819, 15773}}});
+    ExpectPixels(Rendered(ramp, {.thinning = {{50, 1}}}), {{190, 155, {18816, 15779}}});
 
     const HostPicture atBorder =
         Rendered(ramp, {.faces = {PortraitFace(1, {-180, 0})}, .thinning = {{100, 1}}});
-    ExpectPixels(atBorder, {{10, 155, {764, 15855}}});
+    ExpectPixels(atBorder, {{10, 155, {760, 15863}}});
     EXPECT_EQ(1, Changed(ramp, atBorder).left);
 
     // At this amount the ring reads the edges of the warp area, (142, 0, 309, 220).
     const HostPicture extreme = Rendered(ramp, {.thinning = {{INT32_MAX, 1}}});
     ExpectPixels(extreme, {{190, 155, {14200, 21900}}, {270, 90, {30800, 0}}});
+}
+
+TEST(Faces, ATiltedHeadIsThinnedAsAnUprightOne) {
+    Session session(Ramp());
+    const auto turned = [](FeaturePoint point, double degrees) {
+        const double angle = degrees * std::numbers::pi / 180, dx = point.x - 225.5, dy = point.y - 200;
+        return FeaturePoint{225.5 + dx * std::cos(angle) - dy * std::sin(angle),
+                            200 + dx * std::sin(angle) + dy * std::cos(angle)};
+    };
+    for (const FeaturePoint& jaw : {FeaturePoint{190, 253}, {262, 248}, {200, 268}, {245, 268}}) {
+        double shifts[3];
+        for (const int32_t i : {0, 1, 2}) {
+            const double degrees = 35 * (i - 1);
+            FaceFeaturePoints face = PortraitFace(1, {0, 98});
+            for (const std::span<FeaturePoint> points :
+                 {std::span<FeaturePoint>(face.lEye), {face.rEye}, {face.mouth}, {face.faceOutline}}) {
+                for (FeaturePoint& point : points) point = turned(point, degrees);
+            }
+            const FeaturePoint place = turned(jaw, degrees);
+            FeaturePoint source = place;
+            Check(QueryOriginal(session.desk.Engine(), {.faces = {face}, .thinning = {{100, 1}}}, source));
+            shifts[i] = std::hypot(source.x - place.x, source.y - place.y);
+        }
+        EXPECT_GT(shifts[1], 2);
+        EXPECT_THAT(shifts, ::testing::Each(DoubleNear(shifts[1], 0.01)));
+    }
+}
+
+TEST(Faces, ThinningTearsNoLineApart) {
+    Session session(Ramp());
+    const auto sourceOf = [&](double x) {
+        FeaturePoint point{x, 145};
+        Check(QueryOriginal(session.desk.Engine(), {.thinning = {{100, 1}}}, point));
+        return point.x;
+    };
+    double largest = 0;
+    for (double x = 240; x < 310; x += 0.01) largest = std::max(largest, sourceOf(x + 0.01) - sourceOf(x));
+    EXPECT_LT(largest, 0.02);
 }
 
 TEST(Faces, EyeBagsAreBlendedTowardsTheCheekBeforeAllOtherEdits) {
@@ -232,7 +272,7 @@ TEST(Faces, EyeBagsAreBlendedTowardsTheCheekBeforeAllOtherEdits) {
 
 TEST(Faces, ALaterFaceFindsItsOutlineMovedAndReadsWhatTheEarlierOneLeft) {
     ExpectPixels(Rendered(Ramp(), {.faces = kTwoFaces.faces, .thinning = {{100, 1}, {100, 2}}}),
-                 {{270, 140, {26960, 14769}}, {352, 150, {35592, 15509}}});
+                 {{270, 140, {26959, 14771}}, {352, 150, {35593, 15509}}});
 }
 
 TEST(Faces, PointsMoveOnceWhateverRuns) {
@@ -240,8 +280,8 @@ TEST(Faces, PointsMoveOnceWhateverRuns) {
     EXPECT_THAT(session.FinalPoints(1).lEye[0], IsAt(0, 0));
     const auto expectMoved = [&](Size size, double bound) {
         const FaceFeaturePoints points = session.FinalPoints(1, size);
-        EXPECT_THAT(points.faceOutline[0], IsAt(222.10, 175.44, bound));
-        EXPECT_THAT(points.faceOutline[5], IsAt(183.84, 123.52, bound));
+        EXPECT_THAT(points.faceOutline[0], IsAt(222.10, 175.43, bound));
+        EXPECT_THAT(points.faceOutline[5], IsAt(183.79, 123.54, bound));
         EXPECT_THAT(points.lEye[1], IsAt(201.91, 94.98, bound));
         EXPECT_THAT(points.rEye[3], IsAt(247, 108, bound));
     };
@@ -265,10 +305,10 @@ TEST(Faces, PointsMoveOnceWhateverRuns) {
     FeaturePoint jaw{190, 155}, eye{252, 107};
     for (FeaturePoint* pPoint : {&jaw, &eye})
         EXPECT_EQ(S_OK, QueryOriginal(session.desk.Engine(), kAllThree, *pPoint));
-    EXPECT_THAT(jaw, IsAt(186.34, 160.47));
+    EXPECT_THAT(jaw, IsAt(186.27, 160.57));
     EXPECT_THAT(eye, IsAt(250.85, 106.31));
     EXPECT_EQ(S_OK, QueryOriginal(session.desk.Engine(), {.eyes = {{-50, 1}}, .thinning = {{-50, 1}}}, jaw));
-    EXPECT_THAT(jaw, IsAt(186.34, 160.47));
+    EXPECT_THAT(jaw, IsAt(186.27, 160.57));
 }
 
 // ---- Among other edits ----

@@ -28,8 +28,12 @@ const Protection kProtection = [] {
     return tables;
 }();
 
-int32_t Percent(double share) {
-    return share < 1 ? static_cast<int32_t>(share * 100 + 0.5) : 100;
+// The table reaches from share 0 to 1. Its steps would tear thin lines apart.
+template <size_t kSize>
+double Blended(const std::array<double, kSize>& table, double share) {
+    const double place = (share < 1 ? share : 1) * (kSize - 1);
+    const size_t i = std::min(static_cast<size_t>(place), kSize - 2);
+    return table[i] + (table[i + 1] - table[i]) * (place - static_cast<double>(i));
 }
 
 // 0 on the first and last pixel of a side.
@@ -78,9 +82,8 @@ std::optional<FaceZone> FaceZone::Of(const FaceFeaturePoints& face, const MVRECT
         if (!(distance <= 1)) return {};  // also without an angle or a radius
         zone.dInnerRadius = std::max(zone.dInnerRadius, distance);
     }
-    const FeaturePoint reference = zone.Upright({chin.x, face.mouth[2].y});
-    zone.dChinX = reference.x;
-    zone.dMouthY = reference.y;
+    zone.dChinX = zone.Upright(chin).x;
+    zone.dMouthY = zone.Upright(face.mouth[2]).y;
     zone.rcWarp = GetFaceRect(zone);
     return zone;
 }
@@ -112,13 +115,13 @@ double LiquifyFilter::Weight(const FeaturePoint& point) const {
     const FeaturePoint upright = z.Upright(point);
     const double distance = z.DistanceOf(upright);
     if (!(distance < kReach)) return 0;
-    double weight = m_ring[static_cast<int32_t>(distance / kReach * kSteps + 0.5)];
+    double weight = Blended(m_ring, distance / kReach);
     if (weight == 0) return 0;
 
     const double width = std::abs(z.dChinX - z.dCenterX) + kReach * z.dRadiusX;
     const double height = std::abs(z.dMouthY - z.dCenterY) + kReach * z.dRadiusY;
-    weight *= kProtection.chin[Percent(std::abs(upright.x - z.dChinX) / width)];
-    if (upright.y < z.dMouthY) weight *= kProtection.upperFace[Percent((z.dMouthY - upright.y) / height)];
+    weight *= Blended(kProtection.chin, std::abs(upright.x - z.dChinX) / width);
+    if (upright.y < z.dMouthY) weight *= Blended(kProtection.upperFace, (z.dMouthY - upright.y) / height);
     const double border = 0.2 * kReach * z.dRadiusX;
     return weight * std::min(BorderFade(point.x, z.picture.right, border),
                              BorderFade(point.y, z.picture.bottom, border));
