@@ -67,6 +67,20 @@ TEST(Clone, BlendsByTheMaskAndRounds) {
               std::vector(&destination.samples[48], &destination.samples[52]));
 }
 
+// One column in three is bright, and one row in three is selected.
+TEST(Clone, AThirdOfTheSizeShowsTheMeans) {
+    Patch source(0, 0, 0), destination(10, 10, 0);
+    for (size_t i = 0; i < source.samples.size(); ++i) source.samples[i] = i % 8 % 3 == 0 ? 60000 : 0;
+    for (size_t i = 0; i < source.values.size(); ++i) source.values[i] = i / 8 % 3 == 0 ? 255 : 0;
+    source.image.rect = source.mask.rect = {0, 0, 6, 6};
+    destination.image.rect = {10, 10, 12, 12};
+    const auto pClone = MakeClone();
+    pClone->SetPictureSize(100, 100);
+    pClone->SetCopySource(&source.image, &source.mask);
+    ASSERT_EQ(S_OK, pClone->Copy(&destination.image, nullptr, CLONE_COPY));
+    for (const size_t i : {0, 1, 8, 9}) EXPECT_EQ(destination.samples[i], 6667) << i;
+}
+
 TEST(Clone, RefusesMissingCallsAndBadRecords) {
     Patch source(20, 20, 1000), destination(10, 10, 0);
     const auto pClone = MakeClone();

@@ -106,11 +106,11 @@ HRESULT CImageStretch::StretchImage(const PixelBuffer& source, const PixelBuffer
 }
 
 HRESULT CImageStretch::StretchPlane(Plane<const uint8_t> source, Plane<uint8_t> destination) const {
-    return StretchImage(Describe(source), Describe<uint8_t>(destination), MV_STRETCH_IPP_LINEAR);
+    return StretchImage(Describe(source), Describe<uint8_t>(destination), MV_STRETCH_IPP_SUPER);
 }
 
 HRESULT CImageStretch::StretchPlane(Plane<const uint16_t> source, Plane<uint16_t> destination) const {
-    return StretchImage(Describe(source), Describe<uint16_t>(destination), MV_STRETCH_IPP_LINEAR);
+    return StretchImage(Describe(source), Describe<uint16_t>(destination), MV_STRETCH_IPP_SUPER);
 }
 
 HRESULT CImageStretch::StretchImage(const HostRows& source, const BufferData& destination,

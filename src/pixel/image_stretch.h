@@ -39,7 +39,7 @@ public:
     HRESULT StretchImage(const PixelBuffer& source, const PixelBuffer& destination, int32_t nMode) const;
     HRESULT StretchImage(const HostRows& source, const BufferData& destination, int32_t nMode) const;
 
-    // A plane of one sample a pixel, linearly.
+    // A plane of one sample a pixel: linearly, and by the mean of the covered area where it shrinks.
     HRESULT StretchPlane(Plane<const uint8_t> source, Plane<uint8_t> destination) const;
     HRESULT StretchPlane(Plane<const uint16_t> source, Plane<uint16_t> destination) const;
 

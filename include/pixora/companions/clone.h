@@ -6,7 +6,8 @@
 //
 // The Set calls only note where the samples are. Copy and Fill do the same work and use those notes up:
 //
-//  1. The source is stretched to the size of the destination, linearly; for a copy its mask with it.
+//  1. The source is stretched to the size of the destination, and for a copy its mask with it: linearly, and
+//     by the mean of the covered area where it shrinks.
 //  2. Pixels whose mask is above 0 are unknown, except on the outermost rows and columns of the rectangle.
 //     Where these are the border of the picture they are unknown too, and nothing flows across it.
 //  3. The mode makes a top layer. Without any known pixel that is the source.
