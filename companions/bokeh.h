@@ -7,7 +7,8 @@
 
 namespace pixora::companions {
 
-// Gives each pixel the mean colour of the shape around it. The first one stands at (x, y) of the picture.
+// Gives each pixel the weighed mean colour of the shape around it. The first one stands at (x, y) of the
+// picture.
 HRESULT BlurToBokeh(Plane<uint16_t> pixels, int32_t x, int32_t y, const BokehSize& size,
                     BokehProcessMode mode, BokehShape shape);
 

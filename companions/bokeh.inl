@@ -9,8 +9,10 @@ template <class Take>
     for (int32_t x = left; x < right; x += kRun) {
         const int32_t count = std::min(kRun, right - x);
         for (int32_t i = 0; i < count; ++i) {
-            const float level = static_cast<float>(AsWords(row)[x + i].Highest()) * (1.0f / 65535);
-            weights[i] = 1 + lights * (level * level) * (level * level);
+            const PixelWords& pixel = AsWords(row)[x + i];
+            const float level = static_cast<float>(pixel.Highest()) * (1.0f / 65535);
+            const float own = static_cast<float>(pixel.Alpha()) * (1.0f / 65535);
+            weights[i] = own * (1 + lights * (level * level) * (level * level));
         }
         for (int32_t i = 0; i < count; ++i) take(x + i, weights[i]);
     }
@@ -44,8 +46,11 @@ HRESULT GatherCells(const RegionPart& part, Plane<const uint16_t> pixels, Plane<
             for (int32_t i = 0; i < count; ++i) {
                 const int32_t width =
                     edge(x + i + 1, grid.left, pixels.width) - edge(x + i, grid.left, pixels.width);
-                const float weight = sums[i][3], area = static_cast<float>(width) * (bottom - top);
-                StorePixel(cells.At(x + i, y), sums[i] / Float4{weight, weight, weight, area / kUnitWeight});
+                const float weight = std::max(sums[i][3], 1e-6f),
+                            area = static_cast<float>(width) * (bottom - top);
+                uint16_t* const cell = cells.At(x + i, y);
+                StorePixel(cell, sums[i] / Float4{weight, weight, weight, area / kUnitWeight});
+                if (cell[3] == 0 && sums[i][3] > 0) cell[3] = 1;  // so that each pixel sees at least itself
             }
         }
     }
@@ -93,7 +98,7 @@ HRESULT MeanOfShape(const RegionPart& part, Plane<const uint16_t> cells, Plane<u
             uint16_t* out = means.At(x, y);
             for (int32_t i = 0; i < count; ++i, out += 4) {
                 const Float4 total = __builtin_convertvector(Int4(totals[i]), Float4);
-                StoreColour(out, total * (kUnitWeight / total[3]), out[3]);
+                StoreColour(out, total * (kUnitWeight / std::max(total[3], 1.0f)), out[3]);
             }
         }
     }

@@ -1,4 +1,5 @@
 // Steps along a path add up, so n passes of three samples each give the mean of 3^n evenly spaced ones.
+// Between the first and the last pass, colours are multiplied by their weights.
 #include "path_blur.h"
 
 #include <immintrin.h>
@@ -31,9 +32,13 @@ struct Pass {
     MVRECT rect;
     Shift before, middle, behind;
     bool bShifted;  // otherwise the middle sample is the pixel itself
+    bool bLast;
 };
 
 using Rows = Plane<uint16_t* const>;
+
+// With less in all samples together, their rounding would show as a tint.
+constexpr float kLeastWeight = 256;
 
 }  // namespace
 }  // namespace pixora
@@ -44,6 +49,9 @@ using Rows = Plane<uint16_t* const>;
 #include "runtime/instruction_sets.inl"
 
 namespace pixora::companions {
+
+using First = RegionKernel<Split::Rows, INSTRUCTION_SETS(AverageThree<true>)>;
+using Later = RegionKernel<Split::Rows, INSTRUCTION_SETS(AverageThree<false>)>;
 
 HRESULT BlurAlongPath(std::span<uint16_t* const> rows, const MVRECT& rect, const BlurPath& path) {
     const int32_t passes = path.Passes(), width = rect.Width(), height = rect.Height();
@@ -57,8 +65,9 @@ HRESULT BlurAlongPath(std::span<uint16_t* const> rows, const MVRECT& rect, const
     double middle = path.direction / 2, step = 1;
     for (int32_t i = 0; i < passes; ++i, middle = 0) {
         step /= 3;
-        const Pass pass{rect, {path, middle - step}, {path, middle}, {path, middle + step}, middle != 0};
-        CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(AverageThree)>::Run(from, to, pass));
+        const Pass pass{rect,        {path, middle - step}, {path, middle}, {path, middle + step},
+                        middle != 0, i == passes - 1};
+        CHECK_HR(i == 0 ? First::Run(from, to, pass) : Later::Run(from, to, pass));
         std::swap(from, to);
     }
     if (passes % 2 == 0) return S_OK;

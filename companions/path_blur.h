@@ -8,7 +8,7 @@
 
 namespace pixora::companions {
 
-// Gives each pixel the mean colour along its path. The rows show `rect` of the picture.
+// Gives each pixel the weighed mean colour along its path. The rows show `rect` of the picture.
 HRESULT BlurAlongPath(std::span<uint16_t* const> rows, const MVRECT& rect, const BlurPath& path);
 
 }  // namespace pixora::companions

@@ -15,6 +15,13 @@ struct Between {
     }
 };
 
+// A colour times its weight, which stays in the fourth lane.
+[[gnu::always_inline]] inline Float4 LoadWeighed(const uint16_t* pixel) {
+    const Float4 lanes = LoadPixel(pixel);
+    const float weight = lanes[3] * (1.0f / 65535);
+    return lanes * Float4{weight, weight, weight, 1};
+}
+
 struct Samples {
     Between columns, rows;
 
@@ -30,13 +37,16 @@ struct Samples {
         }
     }
 
+    template <Float4 (*kLoad)(const uint16_t*)>
     [[gnu::always_inline]] Float4 Read(const Rows& from, int32_t i) const {
-        return Bilinear(from.first[rows.first[i]], from.first[rows.second[i]], columns.first[i],
-                        columns.second[i], columns.way[i], rows.way[i]);
+        return Bilinear<kLoad>(from.first[rows.first[i]], from.first[rows.second[i]], columns.first[i],
+                               columns.second[i], columns.way[i], rows.way[i]);
     }
 };
 
+template <bool kFirst>
 HRESULT AverageThree(const RegionPart& part, Rows from, Rows to, const Pass& pass) {
+    constexpr auto kLoad = kFirst ? LoadWeighed : LoadPixel;
     Samples before, middle, behind;
     const bool bShifted = pass.bShifted;
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
@@ -48,8 +58,14 @@ HRESULT AverageThree(const RegionPart& part, Rows from, Rows to, const Pass& pas
             const uint16_t* in = from.first[y] + 4 * x;
             uint16_t* out = to.first[y] + 4 * x;
             for (int32_t i = 0; i < count; ++i, in += 4, out += 4) {
-                const Float4 own = bShifted ? middle.Read(from, i) : LoadPixel(in);
-                StoreColour(out, (before.Read(from, i) + own + behind.Read(from, i)) * (1.0f / 3), in[3]);
+                const Float4 own = bShifted ? middle.Read<kLoad>(from, i) : kLoad(in);
+                Float4 mean = (before.Read<kLoad>(from, i) + own + behind.Read<kLoad>(from, i)) * (1.0f / 3);
+                if (pass.bLast) {
+                    const bool bTells = mean[3] >= kLeastWeight;
+                    mean *= 65535 / std::max(mean[3], kLeastWeight);
+                    mean[3] = bTells ? 65535 : 0;
+                }
+                StorePixel(out, mean);
             }
         }
     }

@@ -9,6 +9,7 @@
 #include "bridges/companion_testing.h"
 #include "failure_testing.h"
 #include "pictures_testing.h"
+#include "pixel/srgb_curve.h"
 #include "runtime/configuration.h"
 #include "runtime/rect.h"
 
@@ -265,6 +266,107 @@ TEST_F(BlurRender, FlatColoursAndAlphaStay) {
         EXPECT_TRUE(Same(Studio(flat).Lens(params).Result(), flat, 1)) << params.eBlurType;
 }
 
+// ---- What the mask leaves out ----
+
+double LevelOf(uint16_t light) {
+    return 255 * EncodeSRGB(light / 65535.0);
+}
+Pixel GreyOfLevel(double level) {
+    return Grey(std::lround(65535 * DecodeSRGB(level / 255)));
+}
+
+// 0 in a disc in the middle of 1000 x 300 pixels, 1 around it, and between them over `soft` pixels.
+double AroundTheDisc(int32_t x, int32_t y, double soft) {
+    return std::clamp((std::hypot(x - 500, y - 150) - 60) / soft + 0.5, 0.0, 1.0);
+}
+
+MaskRef SendAroundTheDisc(Editor& e, double soft) {
+    return SendPainted(e,
+                       [&](Place p) { return AroundTheDisc(int32_t(p.x * 1000), int32_t(p.y * 300), soft); });
+}
+
+TEST_F(BlurRender, WhatTheMaskLeavesOutGivesNoLight) {
+    constexpr double kHard = 1e-9;
+    const HostPicture ground = Noise(1000, 300);
+    const HostPicture subject = Painted(1000, 300, [&](int32_t x, int32_t y) {
+        return AroundTheDisc(x, y, kHard) > 0 ? At(ground, x, y) : Grey(65535);
+    });
+    Studio without(ground), with(subject);
+    const MaskRef around = SendAroundTheDisc(without.e, kHard), same = SendAroundTheDisc(with.e, kHard);
+    for (const LensBlurParams& params : std::span(kAllTypes).subspan(1)) {
+        const HostPicture expected = without.Lens(params, around).Result();
+        int32_t nDifferent = 0;
+        ForEachPixel(with.Lens(params, same).Result(), [&](int32_t x, int32_t y, Pixel& pixel) {
+            nDifferent += AroundTheDisc(x, y, kHard) > 0 && pixel != At(expected, x, y);
+        });
+        EXPECT_EQ(nDifferent, 0) << params.eBlurType;
+    }
+}
+
+// The ring beside the disc is as wide as the blur reaches.
+TEST_F(BlurRender, ASoftRimHardlyShines) {
+    constexpr double kSoft = 4, kGround = 60;
+    const HostPicture subject = Painted(1000, 300, [](int32_t x, int32_t y) {
+        return GreyOfLevel(255 + AroundTheDisc(x, y, kSoft) * (kGround - 255));
+    });
+    Studio studio(subject);
+    const MaskRef around = SendAroundTheDisc(studio.e, kSoft);
+    for (const LensBlurParams& params :
+         {Bokeh(100), Bokeh(100, 1), Circular({500, 0, 50, 0}), Zoom({70, 30, 80, 0}), Motion(40, 40)}) {
+        double sum = 0;
+        int32_t nCount = 0;
+        ForEachPixel(studio.Lens(params, around).Result(), [&](int32_t x, int32_t y, Pixel& pixel) {
+            if (AroundTheDisc(x, y, kSoft) < 1 || std::hypot(x - 500, y - 150) > 82) return;
+            sum += LevelOf(pixel[1]) - kGround;
+            ++nCount;
+        });
+        EXPECT_LT(sum / nCount, 8) << params.eBlurType;
+    }
+}
+
+TEST_F(BlurRender, FlatColoursStayUnderEveryMask) {
+    const HostPicture flat = Painted(500, 200, [](int32_t, int32_t) {
+        return Pixel{3000, 20001, 65535, 65535};
+    });
+    Studio studio(flat);
+    const MaskRef waves =
+        SendPainted(studio.e, [](Place p) { return std::sin(40 * p.x) * std::cos(30 * p.y); });
+    for (const LensBlurParams& params : std::span(kAllTypes).subspan(1)) {
+        double most = 0;
+        ForEachPixel(studio.Lens(params, waves).Result(), [&](int32_t x, int32_t y, Pixel& pixel) {
+            for (int i = 0; i < 3; ++i)
+                most = std::max(most, std::abs(LevelOf(pixel[i]) - LevelOf(At(flat, x, y)[i])));
+        });
+        EXPECT_LT(most, 1) << params.eBlurType;
+    }
+}
+
+// Each pixel has the disc that its mask asks for.
+TEST_F(BlurRender, BokehGrowsOnTheRimOfAFocusZone) {
+    Picture still = LoadSample(kStill, 600);
+    const HostPicture photo =
+        Painted(600, 400, [&](int32_t x, int32_t y) { return GreyOfLevel(still.Row(y)[4 * x + 1]); });
+    Studio studio(photo);
+    const MaskRef band = studio.e.Send(MASK_TYPE_LINEAR_FOCUS, LinearFocusInfo{0, 300, 200, 90, 20, 260});
+    const HostPicture result = studio.Lens(Bokeh(100), band).Result();
+    double squares = 0;
+    double count = 0;
+    ForEachPlace({20, 20, 580, 380}, [&](int32_t x, int32_t y) {
+        const double way = std::clamp((std::abs(x - 300) - 20) / 240.0, 0.0, 1.0);
+        const double radius = 12 * way * way * (3 - 2 * way);
+        if (radius < 0.5 || (x + y) % 5 != 0) return;
+        double light = 0, area = 0;
+        ForEachPlace({-12, -12, 13, 13}, [&](int32_t u, int32_t v) {
+            const double share = std::clamp(radius + 0.5 - std::hypot(u, v), 0.0, 1.0);
+            light += share * At(photo, x + u, y + v)[1];
+            area += share;
+        });
+        squares += std::pow(LevelOf(At(result, x, y)[1]) - LevelOf(uint16_t(light / area)), 2);
+        ++count;
+    });
+    EXPECT_GT(10 * std::log10(255 * 255 * count / squares), 38);
+}
+
 TEST_F(BlurRender, EarlierEditsStay) {
     const HostPicture noise = Noise(200, 90);
     Studio studio(noise);
@@ -458,7 +560,7 @@ TEST_F(BlurRender, OnlyItsInputAndItsValuesBlurAgain) {
     CircleFocusInfo focus{0, 50, 30, 10, 20};
     const MaskRef mask = studio.e.Send(MASK_TYPE_CIRCLE_FOCUS, focus);
     studio.Exposure(1).Lens(Bokeh(50), mask);
-    EXPECT_EQ(blurs(), 2);
+    EXPECT_EQ(blurs(), 2 * 3) << "of three strengths";
 
     focus.nMaskID = mask.nMaskID;
     focus.fCenterX = 60;
@@ -474,9 +576,39 @@ TEST_F(BlurRender, OnlyItsInputAndItsValuesBlurAgain) {
         EXPECT_EQ(blurs(), 0);
     }
     studio.Lens(Bokeh(60), mask);
-    EXPECT_EQ(blurs(), 2);
+    EXPECT_EQ(blurs(), 2 * 3);
     studio.Exposure(2);
-    EXPECT_EQ(blurs(), 2);
+    EXPECT_EQ(blurs(), 2 * 3);
+
+    for (const double radius : {0.2, 0.3}) {
+        studio.Lens(Bokeh(60), SendEllipse(studio.e, {.5, .5}, radius, radius));
+        EXPECT_EQ(blurs(), 2) << "each mask has its own weights";
+        EXPECT_EQ(blurs(), 0);
+    }
+}
+
+TEST_F(BlurRender, PaintingTheMaskBlursAnew) {
+    const HostPicture noise = Noise(400, 300);
+    Studio studio(noise);
+    const BrushPointInfo dabs[] = {{0, 100, 100, 20, 30, 100, 0, 0, 1},
+                                   {0, 125, 110, 20, 30, 100, 0, 0, 1},
+                                   {0, 110, 90, 5, 10, 100, 0, 1, 1},
+                                   {0, 300, 250, 20, 30, 50, 0, 0, 1}};
+    const auto paint = [](Studio& s, MaskRef brush, BrushPointInfo dab) {
+        dab.nMaskID = brush.nMaskID;
+        SendDab(s.e, dab);
+    };
+    const MaskRef brush = SendBrush(studio.e, {});
+    studio.Lens(Bokeh(100, 1), brush);
+    for (const BrushPointInfo& dab : dabs) {
+        studio.Choose({.workers = 3, .blocks = 2, .imageCache = true, .dataCache = true, .fastMask = true});
+        paint(studio, brush, dab);
+        const HostPicture result = studio.Result();
+        Studio fresh(noise);
+        const MaskRef same = SendBrush(fresh.e, {});
+        for (const BrushPointInfo& earlier : std::span(dabs, &dab + 1)) paint(fresh, same, earlier);
+        EXPECT_TRUE(Same(fresh.Lens(Bokeh(100, 1), same).Result(), result));
+    }
 }
 
 TEST_F(BlurRender, BothReleasesFreeTheBlurredBlocks) {

@@ -428,10 +428,10 @@ struct MeanBlurMaskSetting {
 
 enum LensBlurType : int32_t {
     LENS_BLUR_MEAN = 0,
-    LENS_BLUR_BOKEH = 1,
-    LENS_BLUR_CIRCULAR = 2,
-    LENS_BLUR_ZOOM = 3,
-    LENS_BLUR_TYPE4 = 4,  // motion; any higher type has no effect
+    LENS_BLUR_BOKEH = 1,     // this and the others take no light from what the mask leaves out, so a sharp
+    LENS_BLUR_CIRCULAR = 2,  // subject does not shine into them; under a focus mask they take all light, and
+    LENS_BLUR_ZOOM = 3,      // bokeh grows with the mask
+    LENS_BLUR_TYPE4 = 4,     // motion; any higher type has no effect
 };
 
 struct BokehSetting {

@@ -28,7 +28,7 @@ struct BaseTaskCache {
     }
 
     // False where the data depends on none of the masks and kept objects that its task reads.
-    static constexpr bool kFollowsRevision = true;
+    static bool FollowsRevision(const CBaseTaskInfo& /*setting*/) { return true; }
 };
 
 // Data that is made from the input and from all that its task's own setting compares, before any stroke.
@@ -36,7 +36,7 @@ struct OwnSettingTaskCache : BaseTaskCache {
     static bool IsSettingChanged(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) {
         return !previous.IsEqual(&current);
     }
-    static constexpr bool kFollowsRevision = false;
+    static bool FollowsRevision(const CBaseTaskInfo&) { return false; }
 };
 
 // The data of one task. All but GetCacheData is called on the render's thread while no block runs.
@@ -73,7 +73,7 @@ public:
 
 private:
     bool IsTaskChanged(const PlannedTask& then, const PlannedTask& now) const override {
-        return (Entry::kFollowsRevision && then.nRevision != now.nRevision) ||
+        return (Entry::FollowsRevision(*now.setting) && then.nRevision != now.nRevision) ||
                Entry::IsSettingChanged(*then.setting, *now.setting);
     }
     void Invalidate() override {

@@ -19,6 +19,9 @@ struct [[gnu::packed, gnu::aligned(2), gnu::may_alias]] PixelWords {
     int32_t Red() const {
         return redAlpha & 65535;
     }
+    int32_t Alpha() const {
+        return redAlpha >> 16;
+    }
     int32_t Highest() const {
         return std::max(Red(), std::max(Green(), Blue()));
     }

@@ -1,9 +1,13 @@
 // The lens blurs of the companion modules, and the masks of a zone of focus.
 //
 // A generate call notes the picture's size and the centre or the motion; it reads no pixel. The get calls of
-// its kind then blur what their buffer holds, where it stands, and leave alpha. Positions outside the picture
-// read its border. Pixels that have the blur's reach (at the end of this file) or the picture's border on
-// each side are those of the whole picture, so blocks fit together without a seam.
+// its kind then blur what their buffer holds, where it stands. Positions outside the picture read its border.
+// Pixels that have the blur's reach (at the end of this file) or the picture's border on each side are those
+// of the whole picture, so blocks fit together without a seam.
+//
+// In place of alpha a pixel has a weight: 65535 gives its colour whole, and 0 keeps it out of the blur, as a
+// sharp subject that must not shine into the ground behind it. A get call leaves 0 there where the weights in
+// reach tell no colour.
 //
 // Sizes follow S, the longer side of the picture, so a preview looks like the full picture. A value beyond
 // its range counts as the end. Angles are degrees clockwise.
@@ -18,7 +22,7 @@
 
 namespace pixora {
 
-// Pixels are four linear 16-bit samples: blue, green, red, alpha. They stay the caller's.
+// Pixels are four linear 16-bit samples: blue, green, red, weight. They stay the caller's.
 //
 //                       width, height   x, y                 regionWidth, regionHeight
 //     generate calls    the picture     0                    the picture
@@ -39,7 +43,7 @@ static_assert(sizeof(BlurImageDesc) == 40);
 // Any other mode lets lights stand out, any other shape is a disc.
 enum BokehProcessMode : int32_t {
     BOKEH_PLAIN = 0,
-    BOKEH_LIGHTS = 1,  // a pixel weighs 1 + 15 * (largest channel / 65535)^4
+    BOKEH_LIGHTS = 1,  // a pixel weighs 1 + 15 * (largest channel / 65535)^4 times as much
 };
 enum BokehShape : int32_t {
     BOKEH_DISC = 0,

@@ -1,10 +1,13 @@
 #include "effects/detail/lens_blur.h"
 
+#include <algorithm>
+#include <array>
 #include <vector>
 
 #include "bridges/draxil_loader.h"
 #include "cache/cached_task_data.h"
 #include "effects/detail/mean_blur.h"
+#include "pixel/pixel_words.h"
 #include "runtime/copy_plane.h"
 #include "tasks/masked_task.h"
 
@@ -47,7 +50,25 @@ HRESULT Generate(IBlur& blur, const SourceInfo& source, const LensBlurParams& pa
     }
 }
 
+// The way from a sharper picture to a blur, while the mask rises from one sample to the other.
+struct BlurStep {
+    PixelBuffer blur;
+    int32_t nBegin, nEnd;
+};
+
+// Each step begins where the one before ends.
+struct BlurSteps {
+    MaskView mask;
+    std::vector<BlurStep> steps;
+};
+
 }  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "effects/detail/lens_blur.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora {
 
 bool CLensBlurControl::IsNoEffect(const LensBlurParams& params) {
     switch (params.eBlurType) {
@@ -100,16 +121,19 @@ HRESULT CLensBlurControl::GenerateBlur(const SourceInfo& source, const CMaskBlur
 }
 
 HRESULT CLensBlurControl::GetBlur(const SourceInfo& source, const PixelBuffer& pixelBufferIn,
-                                  const LensBlurParams& params, const PixelBuffer& pixelBufferBlur) const {
+                                  const LensBlurParams& params, const MaskView* pMask,
+                                  const PixelBuffer& pixelBufferBlur) const {
     CHECK_PTR(pixelBufferBlur.pBuffer);
     if (!IsWithin<int32_t>(params.eBlurType, LENS_BLUR_MEAN, LENS_BLUR_TYPE4)) return NotSupported(params);
-    CHECK_HR(CopyPlane<uint16_t>(pixelBufferIn.View(), pixelBufferBlur.View()));
     if (params.eBlurType == LENS_BLUR_MEAN) {
+        CHECK_HR(CopyPlane<uint16_t>(pixelBufferIn.View(), pixelBufferBlur.View()));
         return CBlurControl::GetBlur(
             pixelBufferBlur,
             CBlurControl::GetBlurRadius(source.source.nWidth, source.source.nHeight, params.dAmount));
     }
     if (!m_pLensBlurStrategy || m_nGenerated != source.render.nSerial) return E_FAIL;
+    CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyWithWeights)>::Run(
+        pixelBufferIn.View(), pixelBufferBlur.View(), pMask));
     return m_fnGetOpticalBlur(source, params, pixelBufferBlur);
 }
 
@@ -169,17 +193,41 @@ struct CInternalBlurInfo final : EffectTask<CBaseEffect, CMaskBlurInfoSetting> {
     }
 };
 
-// The blurred block does not depend on the mask, so dragging the focus only blends.
-struct MaskBlurTaskCache final : OwnSettingTaskCache {
+bool IsFocus(const CBaseMaskSettingArray& setting) {
+    return std::ranges::any_of(setting.vecMaskType, [](int32_t eType) {
+        return eType == MASK_TYPE_CIRCLE_FOCUS || eType == MASK_TYPE_LINEAR_FOCUS;
+    });
+}
+
+// On the rim of a focus zone, half sharp and half blurred would look like detail under fog.
+bool GrowsOnRim(const CMaskLensBlurSetting& setting) {
+    return setting.params.eBlurType == LENS_BLUR_BOKEH && IsFocus(setting);
+}
+
+// The mask by which pixels weigh. A zone of focus is none, so dragging it only blends.
+std::vector<MaskName> WeightsOf(const CBaseTaskInfo& task) {
+    const auto& setting = static_cast<const CMaskLensBlurSetting&>(task);
+    if (setting.params.eBlurType == LENS_BLUR_MEAN || IsFocus(setting)) return {};
+    return MasksOf(setting);
+}
+
+struct MaskBlurTaskCache final : BaseTaskCache {
     static constexpr TaskID kTaskID = TASK_LENS_BLUR_MASK;
     static constexpr const char* kContent = "lens blur mask";
 
-    OwnedPixelBuffer pixelBufferCache;
+    // The blur and, where it grows on a rim, that of half and of a quarter of its strength.
+    std::array<OwnedPixelBuffer, 3> blurs;
 
     HRESULT CreateCache(int32_t width, int32_t height) {
         DbgLog("[DataCache] create blur mask: (%d, %d)", width, height);
-        return CreateScratchBuffer(width, height, 4, pixelBufferCache);
+        blurs = {};
+        return CreateScratchBuffer(width, height, 4, blurs[0]);
     }
+
+    static bool IsSettingChanged(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) {
+        return !previous.IsEqual(&current) || WeightsOf(previous) != WeightsOf(current);
+    }
+    static bool FollowsRevision(const CBaseTaskInfo& setting) { return !WeightsOf(setting).empty(); }
 };
 
 struct CSetLensBlurMask final : MaskedEffectTask<CBaseEffect, CMaskLensBlurSetting, void,
@@ -199,18 +247,37 @@ struct CSetLensBlurMask final : MaskedEffectTask<CBaseEffect, CMaskLensBlurSetti
     HRESULT Prepare(const PrepareCall& call) const override {
         if (call.taskData.masks.empty()) return E_INVALIDARG;
         CHECK_HR(CheckMask(call.taskData.masks[0], call.in));
-        const auto blur = [&](MaskBlurTaskCache& entry) {
-            return services().buffer.Get<CLensBlurControl>().GetBlur(
-                call.source, call.in, call.setting.params, entry.pixelBufferCache);
-        };
-        return call.taskData.Prepare(services(), call.source, blur);
+        return call.taskData.Prepare(services(), call.source, [&](MaskBlurTaskCache& entry) -> HRESULT {
+            const auto& control = services().buffer.Get<CLensBlurControl>();
+            const MaskView* const pWeights = IsFocus(call.setting) ? nullptr : &call.taskData.masks[0];
+            LensBlurParams params = call.setting.params;
+            CHECK_HR(control.GetBlur(call.source, call.in, params, pWeights, entry.blurs[0]));
+            if (!GrowsOnRim(call.setting)) return S_OK;
+            const int32_t nStrength = std::min(params.settingBokeh.nStrength, 100);
+            for (const int32_t i : {1, 2}) {
+                params.settingBokeh.nStrength = (nStrength + i) / (2 * i);  // rounded
+                CHECK_HR(CreateScratchBuffer(call.in.nWidth, call.in.nHeight, 4, entry.blurs[i]));
+                CHECK_HR(control.GetBlur(call.source, call.in, params, pWeights, entry.blurs[i]));
+            }
+            return S_OK;
+        });
     }
 
     HRESULT Process(const Call& call) const override {
         const MVRECT wanted = call.source.OutputInInput();
-        return CBlurControl::ApplyBlur(call.out.Sub(wanted),
-                                       call.taskData.cached->pixelBufferCache.Sub(wanted),
-                                       call.taskData.masks[0].Sub(wanted));
+        const PixelBuffer picture = call.out.Sub(wanted);
+        const MaskView mask = call.taskData.masks[0].Sub(wanted);
+        const auto blur = [&](size_t i) { return call.taskData.cached->blurs[i].Sub(wanted); };
+        if (call.setting.params.eBlurType == LENS_BLUR_MEAN)
+            return CBlurControl::ApplyBlur(picture, blur(0), mask);
+        const int32_t nWhole = mask.nChannelBoundary;
+        BlurSteps steps{mask, {{blur(0), 0, nWhole}}};
+        if (GrowsOnRim(call.setting)) {
+            steps.steps = {
+                {blur(2), 0, nWhole / 4}, {blur(1), nWhole / 4, nWhole / 2}, {blur(0), nWhole / 2, nWhole}};
+        }
+        return RegionKernel<Split::Rows, INSTRUCTION_SETS(BlendSteps)>::Run(picture.View(), picture.View(),
+                                                                            steps);
     }
 };
 

@@ -2,6 +2,7 @@
 
 #include "bridges/companion.h"
 #include "pixora/companions/blur.h"
+#include "tasks/mask_view.h"
 #include "tasks/setting.h"
 #include "tasks/task_table.h"
 
@@ -65,9 +66,10 @@ public:
     HRESULT GenerateBlur(const SourceInfo& source, const CMaskBlurInfoSetting& setting);
 
     // Blurs the input of a block into a buffer of its size; E_FAIL if this render has not generated its type.
-    // Blocks may call side by side.
+    // All types but the mean weigh each pixel by the mask, so what it leaves out does not shine into the
+    // blur; without a mask all weigh alike. Blocks may call side by side.
     HRESULT GetBlur(const SourceInfo& source, const PixelBuffer& pixelBufferIn, const LensBlurParams& params,
-                    const PixelBuffer& pixelBufferBlur) const;
+                    const MaskView* pMask, const PixelBuffer& pixelBufferBlur) const;
 
     // Lets the object release its memory, and gives it back.
     HRESULT ReleaseBuffers();
