@@ -1,11 +1,11 @@
-// The denoise object: it checks and notes what it is told, and leaves the work to wavelet_shrink.
+// The denoise object: it checks and notes what it is told, and leaves the work to cosine_shrink.
 #include "pixora/companions/denoise.h"
 
+#include "cosine_shrink.h"
 #include "roles.h"
 #include "runtime/check.h"
 #include "runtime/counted_object.h"
 #include "samples.h"
-#include "wavelet_shrink.h"
 
 namespace pixora::companions {
 namespace {
@@ -46,7 +46,8 @@ class Denoise final : public CountedObject<IDenoise, IID_IDenoise> {
         PictureRows result;
         CHECK_HR(ReadRecord(pResult, Rows::Contiguous, result));
         const int32_t x = pResult->nStartX, y = pResult->nStartY;
-        if (x < 0 || x > m_picture.width - result.width || y < 0 || y > m_picture.height - result.height)
+        const PictureRows& picture = m_picture.rows;
+        if (x < 0 || x > picture.width - result.width || y < 0 || y > picture.height - result.height)
             return E_INVALIDARG;
         const MVRECT rect{x, y, x + result.width, y + result.height};
         return Guarded([&] { return RemoveNoise(m_picture, rect, m_values, m_fRatio, result); });
@@ -61,7 +62,9 @@ class Denoise final : public CountedObject<IDenoise, IID_IDenoise> {
 
     HRESULT Prepare(const DenoiseImage* pImage, Rows eRows) {
         m_picture = {};
-        CHECK_HR(ReadRecord(pImage, eRows, m_picture));
+        CHECK_HR(ReadRecord(pImage, eRows, m_picture.rows));
+        m_picture.nGridX = pImage->nStartX & (kGridPeriod - 1);
+        m_picture.nGridY = pImage->nStartY & (kGridPeriod - 1);
         m_fRatio = pImage->resize_ratio > 0 && pImage->resize_ratio <= 1 ? pImage->resize_ratio : 1;
         return S_OK;
     }
@@ -79,7 +82,7 @@ class Denoise final : public CountedObject<IDenoise, IID_IDenoise> {
         return Guarded([&] { return MeasureNoise(picture, *pValues); });
     }
 
-    PictureRows m_picture;
+    GriddedPicture m_picture;
     DenoiseValues m_values;
     float m_fRatio = 1;
 };

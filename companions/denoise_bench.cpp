@@ -1,14 +1,18 @@
+#include <numeric>
+
 #include "denoise_testing.h"
 #include "runtime/bench_support.h"
 
 namespace pixora::testing {
 namespace {
 
-// The sum of the steps between neighbours in one row.
+// The sum of the steps of luminance between neighbours in one row.
 int64_t Roughness(Plane<const uint16_t> picture) {
+    const auto luminance = [&](int32_t x) {
+        return std::accumulate(picture.At(x, 2000), picture.At(x, 2000) + 3, 0);
+    };
     int64_t sum = 0;
-    for (int32_t x = 1; x < picture.width; ++x)
-        sum += std::abs(*picture.At(x, 2000) - *picture.At(x - 1, 2000));
+    for (int32_t x = 1; x < picture.width; ++x) sum += std::abs(luminance(x) - luminance(x - 1));
     return sum;
 }
 

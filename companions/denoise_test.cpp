@@ -2,19 +2,26 @@
 
 #include <array>
 #include <cmath>
+#include <numbers>
 
 #include "denoise_testing.h"
 #include "runtime/kernel_testing.h"
+#include "runtime/rect.h"
 
 namespace pixora::testing {
 namespace {
 
 using Pixels = GuardedPlane<uint16_t>;
 
-Pixels Denoised(const Pixels& picture, const DenoiseValues& values, float fRatio = 1, MVRECT rect = {}) {
+struct Place {
+    int32_t x = 0, y = 0;
+};
+
+Pixels Denoised(const Pixels& picture, const DenoiseValues& values, float fRatio = 1, MVRECT rect = {},
+                Place start = {}) {
     if (rect.IsEmpty()) rect = picture.View().Rect();
     const auto pDenoise = MakeDenoiser(values);
-    DenoiseImage source = RecordOf(picture.View());
+    DenoiseImage source = RecordOf(picture.View(), start.x, start.y);
     source.resize_ratio = fRatio;
     Pixels result(rect.Width(), rect.Height());
     const DenoiseImage wanted = RecordOf(result.View(), rect.left, rect.top);
@@ -40,26 +47,6 @@ Pixels FlatNoise(int32_t side) {
                    [&](int32_t, int32_t, int32_t) { return std::lround(std::pow(root(random), 2)); });
 }
 
-TEST(Denoise, OnePixelInAGreyField) {
-    Pixels picture =
-        Painted(101, 101, [](int32_t x, int32_t y, int32_t) { return x == 50 && y == 50 ? 20000 : 16384; });
-    EXPECT_NEAR(Denoised(picture, {.nLAmount = 20}).At(50, 50), 18091, 2);
-    EXPECT_NEAR(Denoised(picture, {.nLAmount = 20}).At(51, 50), 16313, 2);
-    EXPECT_NEAR(Denoised(picture, {.nLAmount = 20, .nLDetail = 100}).At(50, 50), 18658, 2);
-    EXPECT_NEAR(Denoised(picture, {.nLAmount = 20, .nLThird = 100}).At(50, 50), 18460, 2);
-    EXPECT_NEAR(Denoised(picture, {.nLAmount = 40}, 0.5f).At(50, 50), 18091, 2);
-    for (const float fRatio : {0.0f, -1.0f, 2.0f, NAN})
-        EXPECT_NEAR(Denoised(picture, {.nLAmount = 20}, fRatio).At(50, 50), 18091, 2);
-    EXPECT_TRUE(Denoised(picture, {.nLAmount = 20}, 1e-30f) == picture);
-    EXPECT_TRUE(Denoised(picture, {.nCAmount = 20}) == picture);
-
-    picture.At(50, 50, 0) = picture.At(50, 50, 1) = 16384;
-    Pixels red = Denoised(picture, {.nCAmount = 20});
-    EXPECT_NEAR(red.At(50, 50, 2), 17552, 2);
-    EXPECT_NEAR(red.At(50, 50, 1), 17548, 2);
-    EXPECT_NEAR(red.At(50, 50, 0), 17548, 2);
-}
-
 TEST(Denoise, FlatColoursAndAmountsOfZeroChangeNothing) {
     for (const std::array<int, 4> colour : {std::array{0, 65535, 1, 7}, {12345, 54321, 65534, 65535}}) {
         const Pixels flat = Painted(70, 33, [&](int32_t, int32_t, int32_t c) { return colour[c]; });
@@ -69,73 +56,245 @@ TEST(Denoise, FlatColoursAndAmountsOfZeroChangeNothing) {
     EXPECT_TRUE(Denoised(all, {}) == all);
 }
 
-// Whole planes in double precision.
-Pixels DenoisedNaively(Pixels picture, const DenoiseValues& values) {
-    using Values = std::vector<double>;
-    const int32_t width = picture.View().width, height = picture.View().height, count = width * height;
-    const auto smooth = [&](const Values& plane, int32_t step) {
-        Values sums(count);
-        for (int32_t i = 0; i < 9 * count; ++i) {
-            const int32_t at = i / 9, dx = i % 3 - 1, dy = i / 3 % 3 - 1;
-            const int32_t x = std::clamp(at % width + dx * step, 0, width - 1);
-            const int32_t y = std::clamp(at / width + dy * step, 0, height - 1);
-            sums[at] += plane[y * width + x] * (dx ? 1 : 2) * (dy ? 1 : 2) / 16;
-        }
-        return sums;
-    };
-    const auto sample = [&](int32_t i, int32_t c) -> uint16_t& {
-        return picture.At(i % width, i / width, c);
-    };
-    const double kAxes[3][3] = {{1, 1, 1}, {-1, 0, 1}, {1, -2, 1}}, kSquares[] = {3, 2, 6};
-    const double kNoise[] = {0.8004, 0.2729, 0.1198, 0.0578, 0.0286};
-    Values removed(3 * count);
-    for (int32_t p = 0; p < 3; ++p) {
-        Values plane(count), band(count), squares(count);
-        for (int32_t i = 0; i < 3 * count; ++i)
-            plane[i / 3] += std::sqrt(sample(i / 3, i % 3) / kSquares[p]) * kAxes[p][i % 3];
-        for (int32_t level = 0; level < (p ? 5 : 4); ++level) {
-            const Values next = smooth(plane, 1 << level);
-            for (int32_t i = 0; i < count; ++i) squares[i] = std::pow(band[i] = plane[i] - next[i], 2);
-            const Values energy = smooth(squares, 1 << level);
-            const double T = 2 * std::pow(0.256 * (p ? values.nCAmount : values.nLAmount) * kNoise[level], 2);
-            const double keep = p ? values.nCDetail : level ? values.nLThird : values.nLDetail;
-            for (int32_t i = 0; i < 3 * count; ++i) {
-                removed[i] += band[i / 3] * (1 - keep / 200) * T / std::max(energy[i / 3], T) *
-                              kAxes[p][i % 3] / std::sqrt(kSquares[p]);
-            }
-            plane = next;
-        }
-    }
-    for (int32_t i = 0; i < 3 * count; ++i) {
-        const double root = std::max(std::sqrt(sample(i / 3, i % 3)) - removed[i], 0.0);
-        sample(i / 3, i % 3) = std::min(std::lround(root * root), 65535L);
-    }
-    return picture;
+using Colour = std::array<double, 3>;  // red, green and blue, or Y, U and V
+using Block = std::array<double, 64>;
+
+// Colours at the places of a rectangle.
+struct Field {
+    MVRECT rect;
+    std::vector<Colour> colours = std::vector<Colour>(rect.Width() * rect.Height());
+
+    Colour& At(int32_t x, int32_t y) { return colours[(y - rect.top) * rect.Width() + x - rect.left]; }
+};
+
+double Wave(int32_t u, int32_t x) {
+    return std::cos((2 * x + 1) * u * std::numbers::pi / 16) / (u ? 2 : std::sqrt(8));
 }
+
+// One direction of the cosine transform, by its definition. It turns the block over, so two make the whole.
+Block Transformed(const Block& block, bool bBack) {
+    static const Block kWaves = [] {
+        Block waves;
+        for (int32_t i = 0; i < 64; ++i) waves[i] = Wave(i / 8, i % 8);
+        return waves;
+    }();
+    Block result{};
+    for (int32_t i = 0; i < 512; ++i) {
+        const int32_t to = i / 64, from = i / 8 % 8, line = i % 8;
+        result[8 * line + to] += kWaves[bBack ? 8 * from + to : 8 * to + from] * block[8 * from + line];
+    }
+    return result;
+}
+
+// The whole method in double precision, one block after the other. Places are those on the grid.
+class NaiveDenoiser {
+public:
+    NaiveDenoiser(const DenoiseValues& values, double ratio) : m_values(values) {
+        const double above = std::max(values.nLAmount - 60, 0);
+        m_noise[0] = ratio * 0.256 * (values.nLAmount + above * above / 32);
+        m_noise[1] = ratio * 0.256 * 1.9 * values.nCAmount;
+    }
+
+    Pixels Denoise(Pixels picture, Place start) const {
+        const int32_t width = picture.View().width, height = picture.View().height;
+        Field roots{{-64, -64, (start.x + width + 79) & ~15, (start.y + height + 79) & ~15}};
+        ForEach(roots, [&](int32_t x, int32_t y) {
+            return RootsOf(
+                &picture.At(std::clamp(x - start.x, 0, width - 1), std::clamp(y - start.y, 0, height - 1)));
+        });
+        Field means{{-16, -16, roots.rect.right / 4 - 1, roots.rect.bottom / 4 - 1}};
+        ForEach(means, [&](int32_t x, int32_t y) {
+            Colour sum{};
+            for (int32_t i = 0; i < 192; ++i)
+                sum[i / 64] += roots.At(4 * x + i % 8, 4 * y + i / 8 % 8)[i / 64] / 8;
+            return sum;
+        });
+        Field fromMeans = Removed(means, nullptr), removed = Removed(roots, &fromMeans);
+        for (int32_t i = 0; i < width * height; ++i) {
+            const int32_t x = i % width, y = i / width;
+            WriteClean(roots.At(x + start.x, y + start.y), removed, x + start.x, y + start.y,
+                       &picture.At(x, y));
+        }
+        return picture;
+    }
+
+private:
+    static void ForEach(Field& field, auto colour) {
+        for (int32_t y = field.rect.top; y < field.rect.bottom; ++y) {
+            for (int32_t x = field.rect.left; x < field.rect.right; ++x) field.At(x, y) = colour(x, y);
+        }
+    }
+
+    static Colour RootsOf(const uint16_t* pixel) {
+        constexpr double kToSRGB[3][3] = {{2.05627441, -0.79296875, -0.263305664},
+                                          {-0.211914062, 1.24902344, -0.037109375},
+                                          {-0.0152587891, -0.14050293, 1.15576172}};
+        Colour c;
+        for (int32_t i = 0; i < 3; ++i) {
+            const double light =
+                kToSRGB[i][0] * pixel[2] + kToSRGB[i][1] * pixel[1] + kToSRGB[i][2] * pixel[0];
+            c[i] = std::copysign(std::sqrt(std::abs(light) + 16) - 4, light);
+        }
+        return {(c[0] + c[1] + c[2]) / std::sqrt(3), (c[0] - c[2]) / std::sqrt(2),
+                (c[0] - 2 * c[1] + c[2]) / std::sqrt(6)};
+    }
+
+    static Colour ToRGB(const Colour& c) {
+        const double Y = c[0] / std::sqrt(3), U = c[1] / std::sqrt(2), V = c[2] / std::sqrt(6);
+        return {Y + V + U, Y - 2 * V, Y + V - U};
+    }
+
+    // The variance of white noise in a coefficient of means, which have half of their pixels in common with
+    // their neighbours.
+    static double NoiseInMeans(int32_t k) {
+        double noise[2] = {};
+        for (int32_t i = 0; i < 128; ++i) {
+            const int32_t u = i / 64 ? k / 8 : k % 8, x = i / 8 % 8, distance = std::abs(x - i % 8);
+            if (distance < 2) noise[i / 64] += Wave(u, x) * Wave(u, i % 8) / (distance + 1);
+        }
+        return noise[0] * noise[1];
+    }
+
+    // Without pFromMeans the field is that of the means itself.
+    Field Removed(Field& field, Field* pFromMeans) const {
+        Block noise;
+        for (int32_t k = 0; k < 64; ++k) noise[k] = pFromMeans ? 1 : NoiseInMeans(k);
+        Field removed{field.rect};
+        for (int32_t y = field.rect.top; y + 8 <= field.rect.bottom; y += 2) {
+            const int32_t first = (y & 7) == 2 || (y & 7) == 4 ? 2 : 0;
+            for (int32_t x = field.rect.left + first; x + 8 <= field.rect.right; x += 4) {
+                Block planes[3];
+                for (int32_t i = 0; i < 192; ++i)
+                    planes[i / 64][i % 64] = field.At(x + i % 8, y + i / 8 % 8)[i / 64];
+                for (Block& plane : planes) plane = Transformed(Transformed(plane, false), false);
+                Shrink(planes, noise, pFromMeans);
+                for (int32_t p = 0; p < 3; ++p) {
+                    planes[p][0] = pFromMeans ? BetweenMeans(*pFromMeans, x, y)[p] : 0;
+                    const Block gone = Transformed(Transformed(planes[p], true), true);
+                    // Colour is shrunk in every second row of blocks, and they count twice.
+                    const double weight = p == 0 ? 1 : y % 4 == 0 ? 2 : 0;
+                    for (int32_t i = 0; i < 64; ++i)
+                        removed.At(x + i % 8, y + i / 8)[p] += weight * gone[i] / 8;
+                }
+            }
+        }
+        return removed;
+    }
+
+    static Colour BetweenMeans(Field& means, int32_t x, int32_t y) {
+        Colour sum{};
+        for (int32_t i = 0; i < 12; ++i)
+            sum[i / 4] += means.At((x + i % 2 * 2) >> 2, (y + i / 2 % 2 * 2) >> 2)[i / 4] / 4;
+        return sum;
+    }
+
+    // Leaves of each coefficient what is to be removed.
+    void Shrink(Block (&planes)[3], const Block& noise, bool bFine) const {
+        Block energies[2];
+        for (int32_t k = 0; k < 64; ++k) {
+            energies[0][k] = k ? std::pow(planes[0][k], 2) / noise[k] : 0;
+            energies[1][k] = k ? (std::pow(planes[1][k], 2) + std::pow(planes[2][k], 2)) / noise[k] : 0;
+        }
+        const double ratio = m_noise[1] / std::max(m_noise[0], m_noise[1]);
+        for (int32_t k = 0; k < 64; ++k) {
+            double around[2] = {};
+            int32_t count = 0;
+            for (int32_t i = 0; i < 9; ++i) {
+                const int32_t u = k % 8 + i % 3 - 1, v = k / 8 + i / 3 - 1;
+                if (u < 0 || u > 7 || v < 0 || v > 7 || u + v == 0) continue;
+                for (int32_t group = 0; group < 2; ++group) around[group] += energies[group][8 * v + u];
+                ++count;
+            }
+            around[1] += around[0] * ratio * ratio / 2;
+            for (int32_t p = 0; p < 3; ++p) {
+                const double least = p == 0 ? 1.6 : bFine ? 5 : 10;
+                const bool bFinest = bFine && std::max(k % 8, k / 8) > 3;
+                const int32_t keep = p ? m_values.nCDetail : bFinest ? m_values.nLDetail : m_values.nLThird;
+                const double variances = around[p > 0] / (count * std::pow(m_noise[p > 0], 2));
+                planes[p][k] *= (1 - keep / 200.0) * std::clamp((4 - variances / least) / 3, 0.0, 1.0);
+            }
+        }
+    }
+
+    static void WriteClean(const Colour& before, Field& removed, int32_t x, int32_t y, uint16_t* pixel) {
+        constexpr double kFromSRGB[3][3] = {{0.523013351, 0.34670178, 0.130284869},
+                                            {0.0892639938, 0.862700171, 0.0480358351},
+                                            {0.0177566039, 0.109453487, 0.872789909}};
+        const double white = std::sqrt(65535 + 16) - 4;
+        Colour clean, energy{};
+        for (int32_t p = 0; p < 3; ++p) clean[p] = before[p] - removed.At(x, y)[p];
+        clean = ToRGB(clean);
+        for (int32_t i = 0; i < 128; ++i) {  // 16 columns, of which those in the middle count twice
+            const int32_t column = (x & ~3) + (i % 16 < 12 ? i % 16 - 4 : i % 16 - 12);
+            const Colour gone = ToRGB(removed.At(column, y + i / 16 - 4));
+            for (int32_t c = 0; c < 3; ++c) energy[c] += gone[c] * gone[c] / 128;
+        }
+        for (int32_t c = 0; c < 3; ++c) {
+            const bool bDark = clean[c] < white / 2;
+            const double way = std::max(bDark ? clean[c] : white - clean[c], 1e-3);
+            const double strength = std::min(energy[c] / (way * way), 2.14);
+            clean[c] += (bDark ? -1 : 1) * way * strength * std::max(strength - 0.12, 0.0) * 0.2313;
+            clean[c] = std::copysign(std::pow(std::abs(clean[c]) + 4, 2) - 16, clean[c]);
+        }
+        for (int32_t c = 0; c < 3; ++c) {
+            const double light =
+                kFromSRGB[c][0] * clean[0] + kFromSRGB[c][1] * clean[1] + kFromSRGB[c][2] * clean[2];
+            pixel[2 - c] = static_cast<uint16_t>(std::clamp(light + 0.5, 0.0, 65535.0));
+        }
+    }
+
+    DenoiseValues m_values;
+    double m_noise[2];  // the deviation to remove from luminance and from colour
+};
 
 TEST(Denoise, EqualsANaiveCalculationUpToTheBorders) {
-    const DenoiseValues values{100, 10, 30, 90, 20};
-    for (const auto& [width, height] : {std::pair{1, 1}, {2, 70}, {531, 3}, {67, 59}}) {
-        const Pixels picture = Pixels(width, height).FillWithNoise();
-        Pixels result = Denoised(picture, values), expected = DenoisedNaively(picture, values);
-        for (int32_t y = 0; y < height; ++y) {
-            for (int32_t i = 0; i < 4 * width; ++i)
-                ASSERT_NEAR(result.At(0, y, i), expected.At(0, y, i), i % 4 == 3 ? 0 : 1)
-                    << i / 4 << ", " << y;
+    struct Case {
+        int32_t width, height;
+        DenoiseValues values;
+        float fRatio = 1;
+        Place start;
+    };
+    const Case kCases[] = {
+        {1, 1, {40, 0, 0, 40, 0}},
+        {2, 70, {100, 10, 30, 90, 20}},
+        {531, 3, {100, 10, 30, 90, 20}, 1, {7, 1000}},
+        {67, 59, {60, 0, 0, 0, 0}, 1, {-3, 5}},
+        {67, 59, {0, 0, 0, 60, 50}},
+        {67, 59, {60, 100, 0, 30, 0}, 0.5f, {9, 14}},
+    };
+    for (const auto& [width, height, values, fRatio, start] : kCases) {
+        for (const uint32_t highest : {65535, 3000}) {
+            const Pixels picture = Pixels(width, height).FillWithNoise(1, highest);
+            Pixels result = Denoised(picture, values, fRatio, {}, start);
+            const Place onGrid{start.x & 31, start.y & 31};
+            Pixels expected = NaiveDenoiser(values, fRatio).Denoise(picture, onGrid);
+            ASSERT_EQ(expected == picture, width == 1);
+            for (int32_t y = 0; y < height; ++y) {
+                for (int32_t i = 0; i < 4 * width; ++i)
+                    ASSERT_NEAR(result.At(0, y, i), expected.At(0, y, i), i % 4 == 3 ? 0 : 1)
+                        << i / 4 << ", " << y << " of " << width << " x " << height;
+            }
         }
     }
 }
 
-TEST(Denoise, RectanglesAndTilesHaveNoSeams) {
+Pixels CutOut(Pixels& picture, const MVRECT& rect) {
+    return Painted(rect.Width(), rect.Height(), [&](int32_t x, int32_t y, int32_t c) {
+        return picture.At(rect.left + x, rect.top + y, c);
+    });
+}
+
+TEST(Denoise, RectanglesPartsAndTilesHaveNoSeams) {
     Pixels picture = Pixels(600, 260).FillWithNoise(2, 3000);
     for (const DenoiseValues& values : {DenoiseValues{90, 0, 0, 80, 0}, {.nLAmount = 90}, {.nCAmount = 80}}) {
         Pixels whole = Denoised(picture, values);
         for (const MVRECT& rect :
-             {MVRECT{0, 0, 1, 1}, {599, 259, 600, 260}, {44, 100, 556, 160}, {290, 3, 310, 257}}) {
-            const auto cut = [&](int32_t x, int32_t y, int32_t c) {
-                return whole.At(rect.left + x, rect.top + y, c);
-            };
-            EXPECT_TRUE(Denoised(picture, values, 1, rect) == Painted(rect.Width(), rect.Height(), cut));
+             {MVRECT{0, 0, 1, 1}, {599, 259, 600, 260}, {53, 100, 556, 160}, {290, 3, 310, 257}}) {
+            const Pixels expected = CutOut(whole, rect);
+            EXPECT_TRUE(Denoised(picture, values, 1, rect) == expected);
+            const MVRECT around = GrowWithin(rect, 60, picture.View().Rect());
+            EXPECT_TRUE(Denoised(CutOut(picture, around), values, 1, RelativeTo(rect, around),
+                                 {around.left, around.top}) == expected);
         }
     }
     ExpectSameInEveryWay([&] { return Denoised(picture, {90, 0, 0, 80, 0}); });
@@ -168,8 +327,9 @@ TEST(Denoise, MeasuresNoise) {
         return std::pair(values.nLAmount, values.nCAmount);
     };
     const auto [nLAmount, nCAmount] = measure(FlatNoise(600));
-    EXPECT_NEAR(nLAmount, 30, 1);
-    EXPECT_NEAR(nCAmount, 30, 1);
+    // What noise of 30 in each sample of the working space is in the luminance and colours of sRGB.
+    EXPECT_NEAR(nLAmount, 35.4, 3);
+    EXPECT_NEAR(nCAmount, 28.4, 1.5);
     EXPECT_EQ(measure(Painted(1, 1, [](int32_t, int32_t, int32_t) { return 999; })), std::pair(0, 0));
     const auto chessboard = [](int32_t x, int32_t y, int32_t) { return (x + y) % 2 * 65535; };
     EXPECT_EQ(measure(Painted(1100, 1000, chessboard)), std::pair(100, 0));

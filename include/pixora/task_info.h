@@ -344,10 +344,12 @@ struct SharpnessMaskSetting : MaskedEntries<SharpnessMaskEntry, 0> {
 };
 
 // An amount is the noise to remove: its deviation in thousandths of the range of the linear samples' square
-// roots. 20 to 40 suit a photo taken in poor light; Detect_AutoDenoise measures them, best on the full-size
-// buffer. A detail of 100 keeps half of what would be removed. Beside a positive amount, any of the five
-// values outside 0..100 fails the render with E_INVALIDARG. The work is done by a companion module
-// (companions/module.h), whatever the filter types say; without it the render fails.
+// roots. One for luminance grows faster above 60, up to a deviation of 150 at 100, for the highest
+// sensitivities; one for colour counts 1.9 times, as much as the working space weakens colour noise. 20 to 40
+// suit a photo taken in poor light; Detect_AutoDenoise measures them, best on the full-size buffer. A detail
+// of 100 keeps half of what would be removed. Beside a positive amount, any of the five values outside 0..100
+// fails the render with E_INVALIDARG. The work is done by a companion module (companions/module.h), whatever
+// the filter types say; without it the render fails.
 struct NoiseSetting {
     int32_t nLAmount = 0;      // grain: noise of the luminance
     int32_t nLHostValue1 = 0;  // kept for the host, as the other host values

@@ -1,8 +1,9 @@
 // The denoiser of the companion modules: it takes grain and coloured blotches out of a picture.
 //
 // Prepare it with a picture and the five values, then ask for as many rectangles as you like. A denoised
-// pixel depends on the 47 pixels around it and on nothing else, so rectangles fit together without a seam.
-// All editions give the same pixels.
+// pixel depends on the 44 pixels around it and on its place in the picture, so rectangles fit together
+// without a seam. So do parts of a picture that are prepared one by one, if each tells where it begins and
+// has that margin. All editions give the same pixels.
 #pragma once
 
 #include <cstdint>
@@ -21,14 +22,16 @@ struct DenoiseImage {
     int32_t nFormat = kFormat;  // not read for a chunk image
     void* pData = nullptr;      // the first pixel; for a chunk image nHeight pointers to rows
     float resize_ratio = 1.0f;  // a reduced picture has that much less noise; outside (0, 1] it counts as 1
-    int32_t nStartX = 0;        // GetImage: where the rectangle begins in the prepared picture
-    int32_t nStartY = 0;
+    int32_t nStartX = 0;        // GetImage: where the rectangle begins in what was prepared; SetImage and
+    int32_t nStartY = 0;        // SetImageChunk: where that begins in the whole picture, if it is a part
     int32_t raw_iso_speed = 0;  // no influence
 };
 static_assert(sizeof(DenoiseImage) == 40);
 
 // Each is 0..100. An amount is the noise to remove: its deviation in thousandths of the range of the samples'
-// square roots. A detail of 100 keeps half of what would be removed.
+// square roots. One for luminance grows faster above 60, up to a deviation of 150 at 100. One for colour
+// counts 1.9 times, since the samples show colour noise that much weaker than the sRGB in which it is
+// removed. A detail of 100 keeps half of what would be removed.
 struct DenoiseValues {
     int32_t nLAmount = 0;  // luminance; 0 leaves it alone
     int32_t nLDetail = 0;  // of its finest grain

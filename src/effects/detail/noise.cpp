@@ -29,11 +29,14 @@ HRESULT MissingAsFailure(HRESULT hr) {
     return hr == E_POINTER ? E_FAIL : hr;
 }
 
-DenoiseImage RecordOf(const PixelBuffer& buffer) {
+// `place` is where the buffer lies.
+DenoiseImage RecordOf(const PixelBuffer& buffer, const MVRECT& place) {
     return {.nWidth = buffer.nWidth,
             .nHeight = buffer.nHeight,
             .nStride = buffer.nStride * 2,
-            .pData = buffer.pBuffer};
+            .pData = buffer.pBuffer,
+            .nStartX = place.left,
+            .nStartY = place.top};
 }
 
 // A record cannot say where in its rows a chunked picture begins, so that may need a table of its own.
@@ -89,27 +92,25 @@ HRESULT CMvNoiseRemove::Denoiser::Prepare(DenoiseImage image, bool bChunk,
     return S_OK;
 }
 
-HRESULT CMvNoiseRemove::Denoiser::Denoise(const PixelBuffer& result, int32_t nStartX, int32_t nStartY,
+HRESULT CMvNoiseRemove::Denoiser::Denoise(const PixelBuffer& result, const MVRECT& rect,
                                           int32_t nV5Extra) const {
-    DenoiseImage image = RecordOf(result);
-    image.nStartX = nStartX;
-    image.nStartY = nStartY;
+    const DenoiseImage image = RecordOf(result, rect);
     DbgLog("CMvNoiseRemove NoiseRemove W(%d) H(%d) S(%d) start_xy(%d, %d)", image.nWidth, image.nHeight,
-           image.nStride, nStartX, nStartY);
+           image.nStride, image.nStartX, image.nStartY);
     if (m_nVersion >= EFFECT_VERSION_5) CHECK_HR(m_pDenoise->SetExtra(nV5Extra));
     return m_pDenoise->GetImage(&image);
 }
 
 // The boxes lie so far apart that blending one changes nothing that another reads.
 HRESULT CMvNoiseRemove::Denoiser::DenoiseUnder(const MaskView& mask, const PixelBuffer& block,
-                                               const CNoiseSetting& setting) const {
+                                               const MVRECT& rectBlock, const CNoiseSetting& setting) const {
     std::vector<MVRECT> boxes;
     CHECK_HR(FindMaskBoxes({&mask, 1}, kNeighborSize, boxes));
-    CHECK_HR(Prepare(RecordOf(block), false, setting));
+    CHECK_HR(Prepare(RecordOf(block, rectBlock), false, setting));
     for (const MVRECT& box : boxes) {
         OwnedPixelBuffer denoised;
         CHECK_HR(CreateScratchBuffer(box.Width(), box.Height(), 4, denoised));
-        CHECK_HR(Denoise(denoised, box.left, box.top, 0));
+        CHECK_HR(Denoise(denoised, box, 0));
         CHECK_HR(BlendUnderMask(denoised, block.Sub(box), mask.Sub(box), BlendRounding::Down));
     }
     return S_OK;
@@ -133,7 +134,10 @@ HRESULT CMvNoiseRemove::PreProcessNoiseInfo(const HostRows& source, const MVRECT
     CHECK_PTR(source.HasSamples());
     CHECK_HR(CheckValues(setting));
     if (rect.IsEmpty() || !Contains(source.Rect(), rect)) return E_INVALIDARG;
-    CHECK_HR(m_photoDenoise.Prepare(RecordOf(source.Sub(rect), m_rows), source.ppBuffer, setting));
+    DenoiseImage image = RecordOf(source.Sub(rect), m_rows);
+    image.nStartX = rect.left;
+    image.nStartY = rect.top;
+    CHECK_HR(m_photoDenoise.Prepare(image, source.ppBuffer, setting));
     m_rectDenoise = rect;
     m_eColorSpace = source.eColorSpace;
     return S_OK;
@@ -144,7 +148,7 @@ HRESULT CMvNoiseRemove::PreProcessNoiseInfo(const PixelBuffer& pixelBufferSrc, c
     CHECK_PTR(pixelBufferSrc.pBuffer);
     CHECK_HR(CheckValues(setting));
     CHECK_HR(MissingAsFailure(m_fnCreateDenoise(setting.eEffectVersion, IsFilm(setting))));
-    CHECK_HR(m_photoDenoise.Prepare(RecordOf(pixelBufferSrc), false, setting));
+    CHECK_HR(m_photoDenoise.Prepare(RecordOf(pixelBufferSrc, {}), false, setting));
     m_rectDenoise = pixelBufferSrc.Rect();
     m_eColorSpace = pixelBufferSrc.eColorSpace;
     return S_OK;
@@ -157,24 +161,25 @@ HRESULT CMvNoiseRemove::NoiseRemove(PixelBuffer& pixelBufferDst, const MVRECT& r
     DbgLog("[NoiseRemove] Start, denoiseROI:l(%d), t(%d), r(%d), b(%d)", rect.left, rect.top, rect.right,
            rect.bottom);
     pixelBufferDst.eColorSpace = m_eColorSpace;
-    const MVRECT part = RelativeTo(rect, m_rectDenoise);
-    return m_photoDenoise.Denoise(pixelBufferDst, part.left, part.top, nV5Extra);
+    return m_photoDenoise.Denoise(pixelBufferDst, RelativeTo(rect, m_rectDenoise), nV5Extra);
 }
 
-HRESULT CMvNoiseRemove::BlockNoiseRemove(const PixelBuffer& block, int32_t nBlockIndex, const MVRECT& rect,
+HRESULT CMvNoiseRemove::BlockNoiseRemove(const PixelBuffer& block, int32_t nBlockIndex,
+                                         const MVRECT& rectBlock, const MVRECT& rect,
                                          const CNoiseSetting& setting, int32_t nV5Extra) {
     CHECK_HR(CheckValues(setting));
     Denoiser& denoiser = m_photoDenoiseMask.at(nBlockIndex);
     CHECK_HR(denoiser.Create(setting.eEffectVersion, IsFilm(setting)));
-    CHECK_HR(denoiser.Prepare(RecordOf(block), false, setting));
+    CHECK_HR(denoiser.Prepare(RecordOf(block, rectBlock), false, setting));
+    const MVRECT part = RelativeTo(rect, rectBlock);
     OwnedPixelBuffer denoised;
     CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 4, denoised));
-    CHECK_HR(denoiser.Denoise(denoised, rect.left, rect.top, nV5Extra));
-    return CopyPlane<uint16_t>(denoised.View(), block.Sub(rect).View());
+    CHECK_HR(denoiser.Denoise(denoised, part, nV5Extra));
+    return CopyPlane<uint16_t>(denoised.View(), block.Sub(part).View());
 }
 
 HRESULT CMvNoiseRemove::MaskNoiseRemove(const PixelBuffer& pixelBufferDst, int32_t nBlockIndex,
-                                        std::span<const MaskView> masks,
+                                        const MVRECT& rectBlock, std::span<const MaskView> masks,
                                         std::span<const CNoiseSetting> settings) {
     CHECK_PTR(pixelBufferDst.pBuffer);
     DbgLog("[MaskNoiseRemove] CMvNoiseRemove Size(%zu) nBlockIndex(%d)", settings.size(), nBlockIndex);
@@ -188,7 +193,8 @@ HRESULT CMvNoiseRemove::MaskNoiseRemove(const PixelBuffer& pixelBufferDst, int32
     for (size_t i = 0; i < masks.size(); ++i) {
         if (!settings[i].HasAmount()) continue;
         CHECK_HR(MissingAsFailure(denoiser.Create(settings[0].eEffectVersion, IsFilm(settings[0]))));
-        CHECK_HR(denoiser.DenoiseUnder(masks[i].Sub(pixelBufferDst.Rect()), pixelBufferDst, settings[i]));
+        CHECK_HR(denoiser.DenoiseUnder(masks[i].Sub(pixelBufferDst.Rect()), pixelBufferDst, rectBlock,
+                                       settings[i]));
     }
     return S_OK;
 }
@@ -265,8 +271,8 @@ struct CSetNoise final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSetting>> {
         const SourceInfo& source = call.source;
         if (!source.render.bFaces)
             return denoiser().NoiseRemove(call.out, source.rectInput, source.nBlockOverlap);
-        return denoiser().BlockNoiseRemove(call.out, source.nBlockIndex, source.OutputInInput(), call.setting,
-                                           source.nBlockOverlap);
+        return denoiser().BlockNoiseRemove(call.out, source.nBlockIndex, source.rectInput, source.rectOutput,
+                                           call.setting, source.nBlockOverlap);
     }
 };
 
@@ -280,8 +286,8 @@ struct CSetNoiseMask final : WithDenoiser<MaskedEffectTask<CBaseEffect, CMaskNoi
     }
 
     HRESULT Process(const Call& call) const override {
-        return denoiser().MaskNoiseRemove(call.out, call.source.nBlockIndex, call.taskData.masks,
-                                          call.setting.vecMaskSetting);
+        return denoiser().MaskNoiseRemove(call.out, call.source.nBlockIndex, call.source.rectInput,
+                                          call.taskData.masks, call.setting.vecMaskSetting);
     }
 };
 

@@ -95,15 +95,15 @@ public:
     // rows by which blocks overlap.
     HRESULT NoiseRemove(PixelBuffer& pixelBufferDst, const MVRECT& rect, int32_t nV5Extra = 0) const;
 
-    // Denoises a rectangle of a block where it stands, and reads kNeighborSize around it. Blocks with
-    // different indices may call side by side.
-    HRESULT BlockNoiseRemove(const PixelBuffer& block, int32_t nBlockIndex, const MVRECT& rect,
-                             const CNoiseSetting& setting, int32_t nV5Extra);
+    // Denoises a rectangle where it stands in a block, and reads kNeighborSize around it. Both rectangles are
+    // the picture's. Blocks with different indices may call side by side.
+    HRESULT BlockNoiseRemove(const PixelBuffer& block, int32_t nBlockIndex, const MVRECT& rectBlock,
+                             const MVRECT& rect, const CNoiseSetting& setting, int32_t nV5Extra);
 
     // Denoises a block where it stands, under each mask by its setting, one after the other: each with an
     // amount reads kNeighborSize around. Blocks with different indices may call side by side. E_FAIL without
     // the module; E_INVALIDARG for an index above 15, or a mask that is missing or smaller than the block.
-    HRESULT MaskNoiseRemove(const PixelBuffer& pixelBufferDst, int32_t nBlockIndex,
+    HRESULT MaskNoiseRemove(const PixelBuffer& pixelBufferDst, int32_t nBlockIndex, const MVRECT& rectBlock,
                             std::span<const MaskView> masks, std::span<const CNoiseSetting> settings);
 
     // Measures the five values for a PF_BGRA64 picture and leaves the rest of the result. E_FAIL below
@@ -128,8 +128,8 @@ private:
         bool Fits(int32_t nVersion, bool bVideoMode) const;
         HRESULT Create(int32_t nVersion, bool bVideoMode);  // unless it fits
         HRESULT Prepare(DenoiseImage image, bool bChunk, const CNoiseSetting& setting) const;
-        HRESULT Denoise(const PixelBuffer& result, int32_t nStartX, int32_t nStartY, int32_t nV5Extra) const;
-        HRESULT DenoiseUnder(const MaskView& mask, const PixelBuffer& block,
+        HRESULT Denoise(const PixelBuffer& result, const MVRECT& rect, int32_t nV5Extra) const;
+        HRESULT DenoiseUnder(const MaskView& mask, const PixelBuffer& block, const MVRECT& rectBlock,
                              const CNoiseSetting& setting) const;
         void Release();
 

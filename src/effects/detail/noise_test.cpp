@@ -84,7 +84,8 @@ TEST(Noise, MasksBlendOneAfterTheOther) {
         }
         testing::ExpectSameInEveryWay([&] {
             Pixels result = input;
-            const HRESULT hr = CMvNoiseRemove().MaskNoiseRemove(BufferOf(result.View()), 15, views, settings);
+            const HRESULT hr =
+                CMvNoiseRemove().MaskNoiseRemove(BufferOf(result.View()), 15, {}, views, settings);
             return hr == S_OK && result == expected;
         });
     }
@@ -100,7 +101,7 @@ TEST(Noise, ARegionOfAChunkedPictureOutlastsTheMasks) {
         for (const int32_t nVersion : {3, 4}) {  // the second replaces the block's object
             std::vector settings{Amounts(20, 0)};
             settings[0].eEffectVersion = nVersion;
-            denoiser.MaskNoiseRemove(BufferOf(block.View()), 0, {{TestMask(40, 30).View()}}, settings);
+            denoiser.MaskNoiseRemove(BufferOf(block.View()), 0, {}, {{TestMask(40, 30).View()}}, settings);
         }
         Pixels result(20, 10);
         PixelBuffer buffer = BufferOf(result.View());
@@ -120,7 +121,7 @@ TEST(Noise, RefusesWhatLiesOutside) {
         return denoiser.PreProcessNoiseInfo(RowsOf(picture), rect, setting);
     };
     const auto masked = [&](int32_t nBlockIndex, const TestMask& mask, size_t nSettings = 1) {
-        return denoiser.MaskNoiseRemove(buffer, nBlockIndex, {{mask.View()}},
+        return denoiser.MaskNoiseRemove(buffer, nBlockIndex, {}, {{mask.View()}},
                                         std::vector(nSettings, setting));
     };
     const auto afterPreparing = [&](std::function<void()> between, MVRECT rect = {5, 5, 15, 15}) {

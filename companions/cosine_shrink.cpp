@@ -1,0 +1,273 @@
+#include "cosine_shrink.h"
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "pixel/pixel_words.h"
+#include "platform/pages.h"
+#include "runtime/check.h"
+#include "runtime/rect.h"
+#include "runtime/region_kernel.h"
+
+namespace pixora {
+namespace {
+
+using companions::GriddedPicture;
+using companions::PictureRows;
+
+// From the working space to linear sRGB and back, for red, green and blue.
+constexpr float kToRed[] = {2.05627441f, -0.79296875f, -0.263305664f};
+constexpr float kToGreen[] = {-0.211914062f, 1.24902344f, -0.037109375f};
+constexpr float kToBlue[] = {-0.0152587891f, -0.14050293f, 1.15576172f};
+constexpr float kFromSRGB[3][3] = {{0.523013351f, 0.34670178f, 0.130284869f},
+                                   {0.0892639938f, 0.862700171f, 0.0480358351f},
+                                   {0.0177566039f, 0.109453487f, 0.872789909f}};
+
+// Roots of light above the offset, so that they do not grow too steep next to black.
+constexpr float kOffset = 16, kOffsetRoot = 4, kWhiteRoot = 252.0293f;
+
+// The turn from R, G, B to Y, U, V keeps lengths, and so the strength of noise.
+constexpr float kToY = 0.57735027f, kToU = 0.70710678f, kToV = 0.40824829f;
+
+constexpr int32_t kTileWidth = 512;
+constexpr int32_t kReach = 44;  // how far from a pixel the method reads
+constexpr int32_t kLanesInRow = 160, kColumns = 4 * kLanesInRow;
+constexpr int32_t kCoarseLanes = kLanesInRow / 4 + 8;
+constexpr int32_t kMeasuredLanes = kLanesInRow - 16;
+
+// Blocks begin at every second row and every fourth column, in half of these rows two columns later. Every
+// second strip of them is enough for colour, where they then count twice.
+constexpr int32_t FirstColumn(int32_t row) {
+    return (row ^ row >> 1) & 2;
+}
+constexpr bool HasColour(int32_t row) {
+    return (row & 2) == 0;
+}
+constexpr int32_t kColourWeight = 2;
+
+// A row of Y, U and V whose columns are dealt out to four phases: lane n of phase p is column 4 n + p.
+// Neighbouring lanes then are blocks that begin four columns apart.
+template <int32_t kWidth>
+struct alignas(32) PhasedRow {
+    float at[3][4][kWidth];
+};
+
+// One value for every four columns of a row.
+struct Quarters {
+    float at[3][kLanesInRow];
+};
+
+// The latest rows of something, found by their place on the grid.
+template <class T, int32_t kRows = 16>
+struct Ring {
+    T rows[kRows];
+    T& operator[](int32_t y) { return rows[y & (kRows - 1)]; }
+};
+
+struct LaneSpan {
+    int32_t from, to;  // multiples of 8
+};
+
+template <int32_t kWidth>
+struct StripMemory {
+    alignas(32) float columns[3][8][4][kWidth];  // transformed
+    alignas(32) float leftHalves[3][8][4][kWidth];
+    alignas(32) float rightHalves[3][8][4][kWidth];
+};
+
+struct TileMemory {
+    Ring<PhasedRow<kLanesInRow>, 64> roots;
+    Ring<PhasedRow<kLanesInRow>> removed;
+    Ring<PhasedRow<kCoarseLanes>> means, removedMeans;
+    Ring<Quarters> quarters, goneFromMeans, energy;
+    float blockMeans[3][kLanesInRow];
+    PixelWords pixels[kColumns];
+    StripMemory<kLanesInRow> fine;
+    StripMemory<kCoarseLanes> coarse;
+};
+
+// Of a coefficient around which lies the energy z, start - z * fall goes, within 0 and `most`.
+struct Curves {
+    float start[64], fall[64], most[64];
+    float luminance = 0;  // how much the energy of luminance counts
+};
+
+struct Shrinkage {
+    Curves luminance, colour;
+    bool bColour = false;
+    float weight[64];  // of the energy of each coefficient
+};
+
+struct NoiseShrinkage {
+    Shrinkage fine, coarse;
+};
+
+// Coefficients whose two frequencies sum up to a number in a range.
+struct NoiseBand {
+    int32_t nFirst, nLast, nCount;
+};
+// Luminance in middle frequencies, colour in low ones, and both in the highest.
+constexpr NoiseBand kBands[] = {{4, 6, 18}, {2, 3, 14}, {10, 14, 15}, {10, 14, 30}};
+constexpr int32_t kNoiseBands = std::size(kBands);
+
+// How many blocks have noise of each strength, in eighths of an amount.
+struct NoiseCounts {
+    static constexpr int32_t kMost = 2400;
+
+    void Add(int32_t band, float energy) {
+        const float deviation = std::sqrt(energy) * (8 / 0.256f);
+        ++at[band][static_cast<int32_t>(std::min(deviation, kMost - 0.5f))];
+    }
+
+    int64_t at[kNoiseBands][kMost] = {};
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "cosine_blocks.inl"
+#include "runtime/instruction_sets.inl"
+#define PIXORA_INL "cosine_colours.inl"
+#include "runtime/instruction_sets.inl"
+#define PIXORA_INL "cosine_shrink.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora::companions {
+namespace {
+
+constexpr float kNoiseOfAmount = 0.256f;  // a thousandth of the roots' range
+
+// Above 60 an amount grows faster and reaches 150 at 100, for the most sensitive settings of cameras.
+float LuminanceNoise(int32_t nAmount) {
+    const float above = std::max(nAmount - 60, 0);
+    return kNoiseOfAmount * (nAmount + above * above / 32);
+}
+
+int32_t AmountOfNoise(float deviation) {
+    const float amount = deviation <= 60 ? deviation : 44 + 16 * std::sqrt(1 + (deviation - 60) / 8);
+    return std::min(static_cast<int32_t>(amount + 0.5f), 100);
+}
+
+// An amount for colour is measured in the working space, which shows colour noise about half as strong.
+constexpr float kColourNoise = 1.9f;
+
+// `nKeepFinest` and `nKeepOthers` say how much stays of the finest and of all other coefficients. All goes
+// from energies of up to `fThreshold` variances of the noise, and nothing from those four times as strong.
+Curves MakeCurves(float fThreshold, float fNoise, float fLuminanceNoise, int32_t nKeepFinest,
+                  int32_t nKeepOthers, int32_t nWeight) {
+    constexpr float kRatio = 4, kLuminance = 0.5f;
+    constexpr float kLeastNoise = 1e-3f;  // less than the step from one sample to the next
+    Curves curves{};
+    if (fNoise < kLeastNoise) return curves;
+    const float ratio = fNoise / std::max(fNoise, fLuminanceNoise);
+    curves.luminance = kLuminance * ratio * ratio;
+    for (int32_t k = 0; k < 64; ++k) {
+        const int32_t u = k % 8, v = k / 8;
+        const int32_t nNeighbours = (u % 7 ? 3 : 2) * (v % 7 ? 3 : 2) - (u < 2 && v < 2);
+        const float most =
+            nWeight * (1 - static_cast<float>(std::max(u, v) >= 4 ? nKeepFinest : nKeepOthers) / 200);
+        curves.most[k] = most;
+        curves.start[k] = most * kRatio / (kRatio - 1);
+        curves.fall[k] = most / (fThreshold * nNeighbours * (kRatio - 1) * 64 * fNoise * fNoise);
+    }
+    return curves;
+}
+
+NoiseShrinkage MakeShrinkage(const DenoiseValues& values, float fRatio) {
+    constexpr float kFineLuminance = 1.6f, kFineColour = 5, kCoarseLuminance = 1.6f, kCoarseColour = 10;
+    // The variance of white noise in the coefficients of a row of half overlapping means.
+    constexpr float kMeansNoise[8] = {1.875f, 1.6833946f, 1.4937184f, 1.209848f,
+                                      0.875f, 0.540152f,  0.2562816f, 0.0666054f};
+    const float luminance = LuminanceNoise(values.nLAmount) * fRatio;
+    const float colour = kNoiseOfAmount * kColourNoise * values.nCAmount * fRatio;
+    const int32_t nFinest = values.nLDetail, nOthers = values.nLThird, nColour = values.nCDetail;
+    NoiseShrinkage shrinkage{
+        {MakeCurves(kFineLuminance, luminance, 0, nFinest, nOthers, 1),
+         MakeCurves(kFineColour, colour, luminance, nColour, nColour, kColourWeight), colour > 0},
+        {MakeCurves(kCoarseLuminance, luminance, 0, nOthers, nOthers, 1),
+         MakeCurves(kCoarseColour, colour, luminance, nColour, nColour, kColourWeight), colour > 0}};
+    for (int32_t k = 0; k < 64; ++k)
+        shrinkage.coarse.weight[k] = 1 / (kMeansNoise[k / 8] * kMeansNoise[k % 8]);
+    return shrinkage;
+}
+
+constexpr int32_t DivideUp(int32_t total, int32_t each) {
+    return (total + each - 1) / each;
+}
+
+// The deviation that a quarter of the blocks stays below. Blocks without any noise are clipped or drawn.
+float Quiet(std::span<const NoiseCounts> parts, int32_t band) {
+    constexpr int32_t kNone = 4;
+    int64_t total = 0, below = 0;
+    const auto count = [&](int32_t i) {
+        int64_t sum = 0;
+        for (const NoiseCounts& counts : parts) sum += counts.at[band][i];
+        return sum;
+    };
+    for (int32_t i = kNone; i < NoiseCounts::kMost; ++i) total += count(i);
+    for (int32_t i = kNone; i < NoiseCounts::kMost; ++i) {
+        below += count(i);
+        if (4 * below > total) return (i + 0.5f) / 8;
+    }
+    return 0;
+}
+
+}  // namespace
+
+HRESULT RemoveNoise(const GriddedPicture& picture, const MVRECT& rect, const DenoiseValues& values,
+                    float fRatio, const PictureRows& result) {
+    const NoiseShrinkage shrinkage = MakeShrinkage(values, fRatio);
+    const auto denoise = INSTRUCTION_SETS(DenoiseTile)::Choose();
+
+    // Each cut costs its margins, so tiles are as high as still leaves every worker a few.
+    constexpr int32_t kLeastHeight = 64, kTilesPerWorker = 2;
+    const int32_t nWorkers = RegionWorkerCount();
+    const int32_t nAcross = DivideUp(rect.Width(), kTileWidth);
+    const int32_t nDown = std::min(nWorkers > 1 ? DivideUp(kTilesPerWorker * nWorkers, nAcross) : 1,
+                                   std::max(rect.Height() / kLeastHeight, 1));
+    const int32_t nWidth = DivideUp(DivideUp(rect.Width(), nAcross), 16) * 16;
+    return RunParts(nAcross * nDown, [&](int32_t index) {
+        MVRECT part = SplitRows(rect, index / nAcross, nDown);
+        part.left += index % nAcross * nWidth;
+        part.right = std::min(part.left + nWidth, rect.right);
+        PictureRows corner = result;
+        corner.pFirst = reinterpret_cast<uint8_t*>(result.At(part.left - rect.left, part.top - rect.top));
+        const platform::Pages memory(sizeof(TileMemory));
+        if (!memory) return E_OUTOFMEMORY;
+        denoise(picture, Moved(part, picture.nGridX, picture.nGridY), shrinkage, corner,
+                *memory.Data<TileMemory>());
+        return S_OK;
+    });
+}
+
+HRESULT MeasureNoise(const PictureRows& picture, DenoiseValues& values) {
+    constexpr int32_t kEnoughPixels = 1 << 20;
+    const int32_t nStrips = std::clamp(kEnoughPixels / 8 / picture.width, 1, std::max(picture.height / 8, 1));
+    const int32_t nParts = std::min(RegionPartCount(), nStrips);
+    std::vector<NoiseCounts> counts(nParts);
+    const auto count = INSTRUCTION_SETS(CountNoise)::Choose();
+    CHECK_HR(RunParts(nParts, [&](int32_t part) {
+        const platform::Pages memory(sizeof(TileMemory));
+        if (!memory) return E_OUTOFMEMORY;
+        for (int32_t strip = part; strip < nStrips; strip += nParts) {
+            const auto top = static_cast<int32_t>(int64_t{strip} * picture.height / nStrips);
+            count(picture, top, *memory.Data<TileMemory>(), counts[part]);
+        }
+        return S_OK;
+    }));
+    // Noise that fades towards high frequencies, as behind a camera's colour filter, is stronger below.
+    const auto noise = [&](int32_t band) {
+        const float quiet = Quiet(counts, band), highest = Quiet(counts, band + 2);
+        return quiet * std::sqrt(std::sqrt(std::clamp(quiet / std::max(highest, 0.1f), 1.0f, 2.5f)));
+    };
+    values = {.nLAmount = AmountOfNoise(1.2f * noise(0)),
+              .nCAmount = std::min(static_cast<int32_t>(1.15f / kColourNoise * noise(1) + 0.5f), 100)};
+    return S_OK;
+}
+
+}  // namespace pixora::companions
