@@ -1,5 +1,5 @@
 // `peers [NAME]` measures the peers of the benchmarks whose name contains NAME, and prints a line for each:
-// our benchmark, the peer and its milliseconds, parted by tabs.
+// our benchmark, the peer, its milliseconds and how the results compare, parted by tabs.
 #include "peers.h"
 
 #include <malloc.h>
@@ -20,6 +20,7 @@ struct Entry {
     const char* ours;
     const char* name;
     std::function<double()> measure;
+    std::function<std::string()> compare;
 };
 
 std::vector<Entry>& Entries() {
@@ -38,8 +39,9 @@ void KeepFreedMemory() {
 
 }  // namespace
 
-Peer::Peer(const char* ours, const char* name, std::function<double()> measure) {
-    Entries().push_back({ours, name, std::move(measure)});
+Peer::Peer(const char* ours, const char* name, std::function<double()> measure,
+           std::function<std::string()> compare) {
+    Entries().push_back({ours, name, std::move(measure), std::move(compare)});
 }
 
 double BestMilliseconds(const std::function<void()>& run) {
@@ -72,7 +74,8 @@ int main(int count, char** arguments) {
     for (const Entry& peer : Entries()) {
         if (count > 1 && !std::strstr(peer.ours, arguments[1])) continue;
         try {
-            std::printf("%s\t%s\t%f\n", peer.ours, peer.name, peer.measure());
+            const double milliseconds = peer.measure();
+            std::printf("%s\t%s\t%f\t%s\n", peer.ours, peer.name, milliseconds, peer.compare().c_str());
         } catch (const std::exception& error) {
             std::fprintf(stderr, "%s beside %s: %s\n", peer.name, peer.ours, error.what());
             status = 1;

@@ -4,16 +4,19 @@
 
 #include <functional>
 #include <opencv2/core.hpp>
+#include <string>
 
 namespace pixora::peers {
 
 constexpr int kThreads = 8;
 
 // Enters itself into the comparison. `ours` names our benchmark, with as many of its arguments as matter.
-// measure() does the same work on as many pixels and answers BestMilliseconds of it; it throws for a result
-// that is wrong.
+// measure() does the same work on as many pixels and answers BestMilliseconds of it; compare() tells in a few
+// words whose result is better, where that is not plain. Both throw for a result that is wrong.
 struct Peer {
-    Peer(const char* ours, const char* name, std::function<double()> measure);
+    Peer(
+        const char* ours, const char* name, std::function<double()> measure,
+        std::function<std::string()> compare = [] { return std::string(); });
 };
 
 // The fastest of several runs, after one that warms the peer up.
