@@ -136,6 +136,8 @@ private:
             for (int32_t u = 1; u < 7; ++u) sums[u] = e[u - 1] + e[u + 1] + e[u];
         }
         for (int32_t v = 0; v < 8; ++v) {
+            const Lanes most[] = {All(curves.most[v / 4]), All(curves.most[1])};
+            const Lanes start[] = {All(curves.start[v / 4]), All(curves.start[1])};
             for (int32_t u = 0; u < 8; ++u) {
                 const int32_t k = 8 * v + u;
                 Lanes energy = across[k + 8] + across[k] + across[k + 16];
@@ -143,8 +145,7 @@ private:
                     luminance[k] = energy;
                 else
                     energy += luminance[k] * curves.luminance;
-                const Lanes share =
-                    Least(Most(curves.start[k] - energy * curves.fall[k], Lanes{}), All(curves.most[k]));
+                const Lanes share = Least(Most(start[u / 4] - energy * curves.fall[k], Lanes{}), most[u / 4]);
                 for (int32_t plane = 0; plane < kCount; ++plane) x[plane][k] *= share;
             }
             for (int32_t plane = 0; plane < kCount; ++plane) {

@@ -5,7 +5,8 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <span>
+#include <functional>
+#include <numeric>
 #include <vector>
 
 #include "pixel/pixel_words.h"
@@ -91,9 +92,10 @@ struct TileMemory {
     StripMemory<kCoarseLanes> coarse;
 };
 
-// Of a coefficient around which lies the energy z, start - z * fall goes, within 0 and `most`.
+// Of a coefficient around which lies the energy z, start - z * fall goes, within 0 and `most`. Both ends are
+// given for the coarser coefficients and for the finest, of which one frequency is above 3.
 struct Curves {
-    float start[64], fall[64], most[64];
+    float start[2], most[2], fall[64];
     float luminance = 0;  // how much the energy of luminance counts
 };
 
@@ -124,7 +126,7 @@ struct NoiseCounts {
         ++at[band][static_cast<int32_t>(std::min(deviation, kMost - 0.5f))];
     }
 
-    int64_t at[kNoiseBands][kMost] = {};
+    int32_t at[kNoiseBands][kMost] = {};
 };
 
 }  // namespace
@@ -166,14 +168,15 @@ Curves MakeCurves(float fThreshold, float fNoise, float fLuminanceNoise, int32_t
     if (fNoise < kLeastNoise) return curves;
     const float ratio = fNoise / std::max(fNoise, fLuminanceNoise);
     curves.luminance = kLuminance * ratio * ratio;
+    for (int32_t i = 0; i < 2; ++i) {
+        curves.most[i] = nWeight * (1 - static_cast<float>(i ? nKeepFinest : nKeepOthers) / 200);
+        curves.start[i] = curves.most[i] * kRatio / (kRatio - 1);
+    }
     for (int32_t k = 0; k < 64; ++k) {
         const int32_t u = k % 8, v = k / 8;
         const int32_t nNeighbours = (u % 7 ? 3 : 2) * (v % 7 ? 3 : 2) - (u < 2 && v < 2);
-        const float most =
-            nWeight * (1 - static_cast<float>(std::max(u, v) >= 4 ? nKeepFinest : nKeepOthers) / 200);
-        curves.most[k] = most;
-        curves.start[k] = most * kRatio / (kRatio - 1);
-        curves.fall[k] = most / (fThreshold * nNeighbours * (kRatio - 1) * 64 * fNoise * fNoise);
+        curves.fall[k] =
+            curves.most[u > 3 || v > 3] / (fThreshold * nNeighbours * (kRatio - 1) * 64 * fNoise * fNoise);
     }
     return curves;
 }
@@ -200,21 +203,19 @@ constexpr int32_t DivideUp(int32_t total, int32_t each) {
     return (total + each - 1) / each;
 }
 
-// The deviation that a quarter of the blocks stays below. Blocks without any noise are clipped or drawn.
-float Quiet(std::span<const NoiseCounts> parts, int32_t band) {
+// The deviation of the calmest blocks, as that which a quarter of them stays below. A tenth has a say too:
+// it is lower than by noise alone where a picture is full of texture. Blocks without any noise are clipped or
+// drawn.
+float Quiet(const NoiseCounts& counts, int32_t band) {
     constexpr int32_t kNone = 4;
-    int64_t total = 0, below = 0;
-    const auto count = [&](int32_t i) {
-        int64_t sum = 0;
-        for (const NoiseCounts& counts : parts) sum += counts.at[band][i];
-        return sum;
+    constexpr float kQuarterByTenth = 1.12f;  // in noise alone
+    const auto first = counts.at[band] + kNone, end = std::end(counts.at[band]);
+    const int32_t nBlocks = std::accumulate(first, end, 0);
+    const auto below = [&](int32_t nMost) {
+        const auto found = std::find_if(first, end, [&](int32_t count) { return (nMost -= count) < 0; });
+        return found == end ? 0 : (found - counts.at[band] + 0.5f) / 8;
     };
-    for (int32_t i = kNone; i < NoiseCounts::kMost; ++i) total += count(i);
-    for (int32_t i = kNone; i < NoiseCounts::kMost; ++i) {
-        below += count(i);
-        if (4 * below > total) return (i + 0.5f) / 8;
-    }
-    return 0;
+    return (below(nBlocks / 4) + kQuarterByTenth * below(nBlocks / 10)) / 2;
 }
 
 }  // namespace
@@ -248,7 +249,7 @@ HRESULT RemoveNoise(const GriddedPicture& picture, const MVRECT& rect, const Den
 HRESULT MeasureNoise(const PictureRows& picture, DenoiseValues& values) {
     constexpr int32_t kEnoughPixels = 1 << 20;
     const int32_t nStrips = std::clamp(kEnoughPixels / 8 / picture.width, 1, std::max(picture.height / 8, 1));
-    const int32_t nParts = std::min(RegionPartCount(), nStrips);
+    const int32_t nParts = std::min(RegionWorkerCount(), nStrips);
     std::vector<NoiseCounts> counts(nParts);
     const auto count = INSTRUCTION_SETS(CountNoise)::Choose();
     CHECK_HR(RunParts(nParts, [&](int32_t part) {
@@ -260,9 +261,14 @@ HRESULT MeasureNoise(const PictureRows& picture, DenoiseValues& values) {
         }
         return S_OK;
     }));
+    for (int32_t part = 1; part < nParts; ++part) {
+        for (int32_t band = 0; band < kNoiseBands; ++band)
+            std::ranges::transform(counts[0].at[band], counts[part].at[band], counts[0].at[band],
+                                   std::plus());
+    }
     // Noise that fades towards high frequencies, as behind a camera's colour filter, is stronger below.
     const auto noise = [&](int32_t band) {
-        const float quiet = Quiet(counts, band), highest = Quiet(counts, band + 2);
+        const float quiet = Quiet(counts[0], band), highest = Quiet(counts[0], band + 2);
         return quiet * std::sqrt(std::sqrt(std::clamp(quiet / std::max(highest, 0.1f), 1.0f, 2.5f)));
     };
     values = {.nLAmount = AmountOfNoise(1.2f * noise(0)),

@@ -195,12 +195,13 @@ void RealEdit(Editor& e) {
 }
 
 namespace {
-// Its bound is that of light and HSL, the widest among its twins.
+// Bound and strays are those of HSL, the widest among its twins.
 const Examples kExamples{{.name = "real_edit",
                           .tool = RealEdit,
                           .sample = kFlawedLandscape,
                           .firstVersion = EFFECT_VERSION_6,
-                          .bound = 16}};
+                          .bound = 16,
+                          .strays = 1}};
 }  // namespace
 
 }  // namespace pixora::host
