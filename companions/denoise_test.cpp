@@ -54,6 +54,14 @@ TEST(Denoise, FlatColoursAndAmountsOfZeroChangeNothing) {
     }
     const Pixels all = Painted(256, 256, [](int32_t x, int32_t y, int32_t) { return 256 * y + x; });
     EXPECT_TRUE(Denoised(all, {}) == all);
+    EXPECT_TRUE(Denoised(all, {100, 0, 0, 100, 0}, 1e-30f) == all);
+}
+
+TEST(Denoise, ARatioOutOfRangeCountsAsOne) {
+    const Pixels noise = FlatNoise(40), expected = Denoised(noise, {40, 0, 0, 40, 0});
+    EXPECT_FALSE(Denoised(noise, {40, 0, 0, 40, 0}, 0.5f) == expected);
+    for (const float fRatio : {0.0f, -1.0f, 2.0f, NAN})
+        EXPECT_TRUE(Denoised(noise, {40, 0, 0, 40, 0}, fRatio) == expected);
 }
 
 using Colour = std::array<double, 3>;  // red, green and blue, or Y, U and V
