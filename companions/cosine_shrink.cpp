@@ -35,6 +35,8 @@ constexpr float kOffset = 16, kOffsetRoot = 4, kWhiteRoot = 252.0293f;
 // The turn from R, G, B to Y, U, V keeps lengths, and so the strength of noise.
 constexpr float kToY = 0.57735027f, kToU = 0.70710678f, kToV = 0.40824829f;
 
+constexpr float kNoiseOfAmount = 0.256f;  // a thousandth of the roots' range
+
 constexpr int32_t kTileWidth = 512;
 constexpr int32_t kReach = 44;  // how far from a pixel the method reads
 constexpr int32_t kLanesInRow = 160, kColumns = 4 * kLanesInRow;
@@ -122,7 +124,7 @@ struct NoiseCounts {
     static constexpr int32_t kMost = 2400;
 
     void Add(int32_t band, float energy) {
-        const float deviation = std::sqrt(energy) * (8 / 0.256f);
+        const float deviation = std::sqrt(energy) * (8 / kNoiseOfAmount);
         ++at[band][static_cast<int32_t>(std::min(deviation, kMost - 0.5f))];
     }
 
@@ -141,8 +143,6 @@ struct NoiseCounts {
 
 namespace pixora::companions {
 namespace {
-
-constexpr float kNoiseOfAmount = 0.256f;  // a thousandth of the roots' range
 
 // Above 60 an amount grows faster and reaches 150 at 100, for the most sensitive settings of cameras.
 float LuminanceNoise(int32_t nAmount) {

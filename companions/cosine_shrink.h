@@ -2,9 +2,10 @@
 //
 // It works on the square roots of linear sRGB, where the noise of light is about as strong in shadows as in
 // lights, turned into luminance Y and the colour differences U and V. Eight blocks of 8 x 8 pixels lie over
-// each pixel. What the transform of a block holds is judged by the energy around each of its coefficients:
-// where that is no stronger than noise would make it, the coefficient is removed; texture and edges, which
-// are much stronger, stay. The means of the blocks pass the same way, which takes out wide blotches.
+// each pixel, and four of them also take its colour. What the transform of a block holds is judged by the
+// energy around each of its coefficients: where that is no stronger than noise would make it, the
+// coefficient is removed; texture and edges, which are much stronger, stay. The means of the blocks pass the
+// same way, which takes out wide blotches.
 #pragma once
 
 #include <cstddef>
