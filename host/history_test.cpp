@@ -3,8 +3,11 @@
 // PIXORA_HISTORY_SEED and PIXORA_HISTORY_STEPS choose other and longer histories, PIXORA_HISTORY_SIDE the
 // longer side of their photos. PIXORA_HISTORY_SECONDS lets each test of Together go on for so long, seed
 // after seed.
+#include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <optional>
+#include <set>
 #include <sstream>
 #include <thread>
 
@@ -199,6 +202,69 @@ void TryInAHistory(const Example& example, const Variant& variant) {
 }
 
 const bool kRegistered = ForEachExample("History", TryInAHistory);
+
+// The tasks that a tool makes where nothing else was edited. None if its place among the others counts:
+// spots, objects and warps build on each other, and who asks the engine something gets an answer to the edits
+// so far.
+std::set<TaskID> FreelyOrderedTasks(const Step& step, const Pictures& pictures) {
+    Desk desk(pictures, Variants().front());
+    if (!Take(step, desk).empty()) return {};
+    std::set<TaskID> tasks;
+    if (FaceSetting(desk[step.size].task))  // the engine gets those with the render
+        tasks = {TASK_EYE_ENLARGE, TASK_FACE_THINNING, TASK_EYE_BAG_REMOVAL};
+    for (const auto& task : desk.Tasks(step.size)) tasks.insert(task->eTaskID);
+    for (const TaskID ordered : {TASK_APPLY_SPOT, TASK_APPLY_OBJECT, TASK_APPLY_WARP}) {
+        if (tasks.contains(ordered)) return {};
+    }
+    tasks.erase(TASK_EXPOSURE_MASK);  // several tools have a share in it
+    return tasks;
+}
+
+// Some tools in one buffer, each with tasks of its own.
+std::vector<Step> UnrelatedSteps(const Pictures& pictures, std::mt19937& random) {
+    const auto below = [&](size_t end) { return static_cast<int32_t>(random() % end); };
+    const Size size = below(2) ? kFull : kHalf;
+    std::vector<Step> steps;
+    std::set<TaskID> used;
+    for (int32_t tries = 4 + below(12); tries > 0; --tries) {
+        const Example& example = AllExamples()[below(AllExamples().size())];
+        const int32_t version =
+            example.firstVersion + below(EFFECT_VERSION_LATEST - example.firstVersion + 1);
+        const Step step{&example, {version, (1 + below(4)) / 4.0}, size};
+        const std::set<TaskID> tasks = FreelyOrderedTasks(step, pictures);
+        const auto isUsed = [&](TaskID task) { return used.contains(task); };
+        if (tasks.empty() || std::ranges::any_of(tasks, isUsed)) continue;
+        used.insert(tasks.begin(), tasks.end());
+        steps.push_back(step);
+    }
+    return steps;
+}
+
+// PIXORA_HISTORY_STEPS is the number of lists.
+TEST(AnyOrder, OfPushesGivesTheSamePicture) {
+    const testing::SwitchesRestored restored;
+    const Pictures pictures(kPortrait, 120);
+    const int32_t first = FromEnvironment("PIXORA_HISTORY_SEED", 1);
+    const int32_t lists = FromEnvironment("PIXORA_HISTORY_STEPS", testing::kSanitized ? 10 : 60);
+    for (int32_t seed = first; seed < first + lists; ++seed) {
+        std::mt19937 random(seed);
+        std::vector<Step> steps = UnrelatedSteps(pictures, random);
+        std::optional<HostPicture> expected;
+        std::string names;
+        for (int32_t order = 0; order < 2; ++order) {
+            Desk desk(pictures, Variants().front());
+            for (const Step& step : steps) {
+                Take(step, desk);
+                names += step.example->name + " " + std::to_string(step.use.version) + ", ";
+            }
+            const HostPicture result = desk.Render(steps.empty() ? kFull : steps.front().size);
+            if (expected) EXPECT_TRUE(Same(*expected, result)) << "seed " << seed << ": " << names;
+            expected = result;
+            std::ranges::shuffle(steps, random);
+            names += "against ";
+        }
+    }
+}
 
 // Histories that begin with a pile of tools, in all variants by turns.
 class Together : public ::testing::Test {

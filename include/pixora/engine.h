@@ -341,8 +341,8 @@ public:
     // with S_OK, as is one that lacks so early an effect version.
     //
     // The order of the pushes does not matter, except among spots and objects. Tasks that set an
-    // exposure share it, and the first of them says in which version it is applied. Coordinates are rounded
-    // to pixels of the buffer; Image_GetTask tells how large the output of a crop is.
+    // exposure share it, and it is applied in the highest of their versions. Coordinates are rounded to
+    // pixels of the buffer; Image_GetTask tells how large the output of a crop is.
     //
     // Every push of a spot adds one. To move or remove a spot, clear the list and push it anew: only the
     // spots that this changes are made again.

@@ -22,7 +22,7 @@ struct MaskExposure {
 };
 
 // Exposure in EV of the whole picture and of each mask. The tone, exposure and camera correction tasks all
-// feed it, each with its share.
+// feed it, each with its share, and the highest of their versions counts.
 struct CExposureSetting final
     : MaskedSetting<CExposureSetting, &TrTaskInfo::toneMaskSetting, TASK_EXPOSURE_MASK, MaskExposure> {
     double dExposure = 0.0;
@@ -48,6 +48,7 @@ struct CExposureSetting final
     HRESULT MergeFrom(const CBaseTaskInfo* other) override {
         const auto* update = SameTask(other);
         if (!update) return E_INVALIDARG;
+        eEffectVersion = std::max(eEffectVersion, update->eEffectVersion);
         if (update->dExposure != 0.0) dExposure = update->dExposure;
         if (update->dCameraCorrectExposure != 0.0) dCameraCorrectExposure = update->dCameraCorrectExposure;
         if (std::any_of(update->vecMaskSetting.begin(), update->vecMaskSetting.end(),

@@ -74,6 +74,16 @@ TEST(Exposure, MergeKeepsWhatTheNewerTaskDoesNotSet) {
     EXPECT_EQ(setting.MergeFrom(nullptr), E_INVALIDARG);
 }
 
+TEST(Exposure, TheHighestVersionOfItsTasksCounts) {
+    for (const auto& [first, second] : {std::pair(4, 8), {8, 4}}) {
+        CExposureSetting setting, update;
+        setting.eEffectVersion = first;
+        update.eEffectVersion = second;
+        EXPECT_EQ(S_OK, setting.MergeFrom(&update));
+        EXPECT_EQ(8, setting.eEffectVersion);
+    }
+}
+
 TEST(Exposure, EffectDataDoesNotDependOnMasks) {
     const CExposureSetting a = MakeExposure(1.0, {0.5}), b = MakeExposure(1.0, {0.7});
     EXPECT_FALSE(a.IsEqual(&b));
