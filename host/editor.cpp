@@ -85,18 +85,19 @@ OutputBufferSetting OutputInto(Picture& picture) {
             .eColorSpace = record.eColorSpace};
 }
 
-Photo::Photo(IPixora2& engine, int32_t id, const Source& source)
-    : m_engine(engine), m_id(id), m_pixels(source.shown) {
-    if (const auto* rowsApart = std::get_if<BufferDataChunk>(&source.given)) {
-        Check(engine.SetImageChunk(id, rowsApart, 1.0f));
+Photo::Photo(IPixora2& engine, int32_t id, const Source& photo, const Source& given)
+    : m_engine(engine), m_id(id), m_pixels(photo.shown), m_givenWidth(given.shown.nWidth) {
+    const float scale = static_cast<float>(m_pixels.nWidth) / static_cast<float>(m_givenWidth);
+    if (const auto* rowsApart = std::get_if<BufferDataChunk>(&given.given)) {
+        Check(engine.SetImageChunk(id, rowsApart, scale));
     } else {
-        Check(engine.SetImage(id, &std::get<BufferData>(source.given), 1.0f));
+        Check(engine.SetImage(id, &std::get<BufferData>(given.given), scale));
     }
 }
 
 Editor::Editor(Photo& photo, int32_t bufferID, const Source& source)
     : m_photo(photo), m_bufferID(bufferID), m_pixels(source.shown) {
-    const float ratio = static_cast<float>(m_pixels.nWidth) / static_cast<float>(Width());
+    const float ratio = static_cast<float>(m_pixels.nWidth) / static_cast<float>(photo.m_givenWidth);
     if (const auto* rowsApart = std::get_if<BufferDataChunk>(&source.given)) {
         Call(&IPixora2::RegisterImageRatioChunk, ratio, rowsApart);
     } else {

@@ -53,7 +53,9 @@ struct Source {
 // A photo that the engine knows. It outlives its editors.
 class Photo {
 public:
-    Photo(IPixora2& engine, int32_t id, const Source& source);
+    Photo(IPixora2& engine, int32_t id, const Source& source) : Photo(engine, id, source, source) {}
+    // The engine gets the same photo at another size.
+    Photo(IPixora2& engine, int32_t id, const Source& photo, const Source& given);
     Photo(const Photo&) = delete;
     ~Photo() { m_engine.ReleaseImage(m_id); }
 
@@ -63,6 +65,7 @@ private:
     IPixora2& m_engine;
     const int32_t m_id;
     const BufferData m_pixels;
+    const int32_t m_givenWidth;
     int32_t m_lastMaskID = 0;                  // for all buffers, since they share the warps
     std::list<std::vector<uint8_t>> m_planes;  // of raw masks, which the engine does not copy
 };

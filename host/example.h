@@ -43,7 +43,10 @@ struct Example {
     int32_t bound = 0;              // levels of 65535 by which another device may differ from the processor
     int32_t strays = 0;             // samples in 10,000 that may differ by more
     std::set<std::string> kernels;  // all that its twins launch; empty: not checked
-    std::string file;               // filled in by Examples
+    // Mean levels of 255 by which a preview may differ from the reduced export, and from the result where the
+    // host has set a half-size picture. Tools that measure the picture may find something else there.
+    std::array<double, 2> drift = {2.5, 1};
+    std::string file;  // filled in by Examples
 };
 
 // The rows of one file: const Examples kExamples{{"tone", Tone, kLandscape}, ...};

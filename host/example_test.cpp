@@ -195,6 +195,32 @@ private:
     const Result m_expected;
 };
 
+// Levels of 255, on average.
+double MeanDifference(const Picture& a, const Picture& b) {
+    double sum = 0;
+    for (size_t i = 0; i < a.pixels.size(); ++i) sum += std::abs(a.pixels[i] - b.pixels[i]);
+    return sum / (3.0 * a.width * a.height);
+}
+
+// What the user sees is what the export becomes, whichever picture the host keeps.
+void ExpectSameAtEverySize(const Example& example) {
+    constexpr int32_t kLongerSide = 600;  // no sample has an odd side then
+    const Pictures pictures(example.sample, kLongerSide);
+    const Picture &photo = pictures.bySize[kFull], &half = pictures.bySize[kHalf];
+    const auto render = [&](const Picture& given, const Picture& buffer) {
+        const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
+        Photo known(*engine, 1, photo, given);
+        Editor editor(known, 1, buffer);
+        editor.Apply(example.tool);
+        return editor.Render();
+    };
+    const Picture preview = render(photo, half), ofHalf = render(half, half);
+    const Picture exported = Resized(render(photo, photo), preview.width, preview.height);
+    EXPECT_LE(MeanDifference(preview, exported), example.drift[0]) << "between preview and export";
+    ASSERT_EQ(preview.pixels.size(), ofHalf.pixels.size());
+    EXPECT_LE(MeanDifference(preview, ofHalf), example.drift[1]) << "where the picture is set at half size";
+}
+
 // The picture goes through JPEG as the stored one did, so what is left to allow is another JPEG library.
 void ExpectStored(Picture& picture, const std::string& file) {
     const std::string temporary =
@@ -226,6 +252,7 @@ void ExpectAsInTheGallery(const Example& example) {
 }
 
 void TryAlone(const Example& example, const Variant& variant) {
+    if (std::getenv("SIDE")) return ExpectSameAtEverySize(example);
     const bool bPlain = &variant == &Variants().front();
     const Pictures pictures(example.sample);
     std::optional<HostPicture> last[2];  // of the version before
@@ -262,6 +289,7 @@ void TryAlone(const Example& example, const Variant& variant) {
     if (!example.looks.empty()) {
         EXPECT_EQ(example.looks, looks);
     }
+    ExpectSameAtEverySize(example);
     ExpectAsInTheGallery(example);
 }
 

@@ -139,7 +139,11 @@ void ExposureWarning(Editor& e) {
 }
 
 const Examples kExamples{
-    {.name = "auto_tone", .tool = AutoTone, .sample = kPortrait, .bound = 16},  // as the light
+    {.name = "auto_tone",
+     .tool = AutoTone,
+     .sample = kPortrait,
+     .bound = 16,
+     .drift = {10, 1}},  // as the light
     {"auto_white_balance", AutoWhiteBalance, kLandscape},
     {"auto_saturation", AutoSaturation, kLandscape, EFFECT_VERSION_8},
     {"auto_settings", AutoSettings, kLandscape, EFFECT_VERSION_8},

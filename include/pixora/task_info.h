@@ -650,7 +650,7 @@ struct SkinToneSetting {
     float fTint = 0.0f;    // -100..100, towards magenta
     float fWhiten = 0.0f;  // -100..100, makes the skin paler; a negative one also dims its highlights
     MaskRef mask;  // may stay fresh; strokes of the brush of this identifier add to the skin or erase it
-    // Where OriColor was picked: pixels of the picture that was set, whatever its fScale.
+    // Where OriColor was picked. It comes back as it was sent, not in pixels of the buffer.
     int32_t nDropperX = 0;
     int32_t nDropperY = 0;
     int32_t nShowMask = 0;  // leaves the colours, and shows in alpha what counts as skin

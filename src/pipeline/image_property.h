@@ -1,11 +1,13 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <cstdint>
 
 #include "pipeline/all_tasks.h"
 #include "pixel/host_rows.h"
+#include "runtime/round.h"
 
 namespace pixora {
 
@@ -42,11 +44,12 @@ struct ImageProperty {
 
     // For a buffer that shows the picture at fRatio of its size.
     SourceInfo SourceAt(float fRatio, const HostRows& rows) const {
+        const auto inCoordinates = [&](int32_t nSide) { return std::max(Round(double{fScale} * nSide), 1); };
         return {.source = rows,
                 .fScale = fRatio,
                 .fHostScale = fScale / fRatio,
-                .nMasterWidth = buffer.nWidth,
-                .nMasterHeight = buffer.nHeight};
+                .nMasterWidth = inCoordinates(buffer.nWidth),
+                .nMasterHeight = inCoordinates(buffer.nHeight)};
     }
 };
 

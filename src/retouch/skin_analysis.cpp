@@ -82,9 +82,9 @@ struct SkinToneInfoTaskCache final : OwnSettingTaskCache {
 };
 
 // The mean of six by six pixels. A dropper outside the picture moves to the nearest pixel.
-LabColour SampleDropper(const PixelBuffer& picture, const CSkinToneInfoSetting& setting, float fScale) {
+LabColour SampleDropper(const PixelBuffer& picture, const CSkinToneInfoSetting& setting, float fHostScale) {
     const auto place = [&](int32_t position, int32_t size) {
-        return std::clamp(Round(position * fScale), 0, size - 1);
+        return std::clamp(Round(position / fHostScale), 0, size - 1);
     };
     const int32_t x = place(setting.nDropperX, picture.nWidth), y = place(setting.nDropperY, picture.nHeight);
     const MVRECT window = PartWithin(picture.Rect(), x - 3, y - 3, x + 3, y + 3);
@@ -99,11 +99,11 @@ LabColour SampleDropper(const PixelBuffer& picture, const CSkinToneInfoSetting& 
     return {sum.L / count, sum.a / count, sum.b / count};
 }
 
-HRESULT GenerateSkinMask(const PixelBuffer& picture, const CSkinToneInfoSetting& setting, float fScale,
+HRESULT GenerateSkinMask(const PixelBuffer& picture, const CSkinToneInfoSetting& setting, float fHostScale,
                          SkinToneInfoTaskCache& skin) {
     DbgLog("CMaskSkinToneAdjuster::GenerateSkinMask");
     const int32_t width = picture.nWidth, height = picture.nHeight;
-    skin.dropper = SampleDropper(picture, setting, fScale);
+    skin.dropper = SampleDropper(picture, setting, fHostScale);
 
     CHECK_HR(ChangeRuns<INSTRUCTION_SETS(JudgeColours)>(
         picture, picture, SkinColours(skin.dropper, setting.fRange), skin.mask.View(), skin.bins.View()));
@@ -147,7 +147,7 @@ private:
         const MVRECT& rect = call.source.rectInput;
         CachedData<SkinToneInfoTaskCache> skin;
         CHECK_HR(skin.Prepare(services(), 0, rect, [&](SkinToneInfoTaskCache& entry) {
-            return GenerateSkinMask(call.in, call.setting, call.source.fScale, entry);
+            return GenerateSkinMask(call.in, call.setting, call.source.fHostScale, entry);
         }));
         record.dropper = skin->dropper;
         CHECK_HR(CopyMask(skin->mask.View(), record.mask));

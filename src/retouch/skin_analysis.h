@@ -16,7 +16,7 @@ struct CSkinToneInfoSetting final : Setting<CSkinToneInfoSetting, CBaseMaskSetti
 
     uint16_t OriColor[3] = {};
     float fRange = 0.0f;    // 0..100, how far from the dropper's a colour counts as skin
-    int32_t nDropperX = 0;  // pixels of the picture that the host set
+    int32_t nDropperX = 0;  // in the host's coordinates, since all buffers share the analysis
     int32_t nDropperY = 0;
 
     CSkinToneInfoSetting() { bInfoTask = true; }

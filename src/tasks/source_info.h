@@ -35,7 +35,7 @@ struct SourceInfo {
     HostRows source{BufferData{}};
     float fScale = 1.0f;       // size of the picture against the one that the host set
     float fHostScale = 1.0f;   // pixels of the host's coordinates for each pixel of the picture
-    int32_t nMasterWidth = 0;  // of the picture that the host set
+    int32_t nMasterWidth = 0;  // of the picture that the host's coordinates refer to
     int32_t nMasterHeight = 0;
     RenderContext render;
 

@@ -75,7 +75,7 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effect
     CHECK_HR(CImageStretch().StretchImage(texture.Sub(window.SourceRect()), Describe(grain.View()), window));
 
     // A buffer of another size gets less. The amount stays finite, so that nothing comes of a mask of 0.
-    const double share = setting.dAmount / 100 * (source.fScale == 1.0f ? 1 : 0.65);
+    const double share = setting.dAmount / 100 * (source.fHostScale == 1.0f ? 1 : 0.65);
     const double amount = share / effectMask.nChannelBoundary * pixels.nChannelBoundary / 65535;
     const GrainParam param{effectMask, static_cast<float>(std::clamp(amount, -1e20, 1e20)),
                            static_cast<float>(pixels.nChannelBoundary)};
