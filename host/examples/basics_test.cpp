@@ -93,6 +93,42 @@ TEST_F(Basics, ARefusedEditWritesNothing) {
     }
 }
 
+TEST_F(Basics, ARadiusIsJudgedAsItWasSent) {
+    const Picture &large = m_pictures.bySize[kFull], &small = m_pictures.bySize[kHalf];
+    Photo photo(m_desk.Engine(), 2, small);
+    Editor enlarged(photo, 1, large);
+    const std::pair<Editor*, const Picture*> buffers[] = {
+        {&m_desk[kFull], &large}, {&m_desk[kHalf], &small}, {&enlarged, &large}};
+    for (const auto& [editor, picture] : buffers) {
+        Editor& e = *editor;
+        const auto render = [&](TaskID id) {
+            e.Push(id);
+            e.Start();
+            Picture result = *picture;
+            const HRESULT hr = e.Run(OutputInto(result));
+            e.Clear();
+            return hr;
+        };
+        for (const auto& [radius, hr] : {std::pair(0.0f, E_INVALIDARG),
+                                         {0.4f, E_INVALIDARG},
+                                         {0.5f, S_OK},
+                                         {12, S_OK},
+                                         {15.4f, S_OK},
+                                         {15.5f, E_INVALIDARG},
+                                         {20, E_INVALIDARG}}) {
+            SCOPED_TRACE(::testing::Message() << "radius " << radius << ", buffer " << editor->BufferID());
+            e.task.sharpnessSetting = {.nAmount = 60, .fRadius = radius};
+            EXPECT_EQ(hr, render(TASK_SHARPNESS));
+            e.task.sharpnessSetting = {.nAmount = 60, .fRadius = 3, .fInfoRadius = radius};
+            EXPECT_EQ(hr, render(TASK_SHARPNESS));
+            e.task.sharpnessMaskSetting = {};
+            AddMask(e.task.sharpnessMaskSetting, SendPainted(e, [](Place) { return 1; }),
+                    {.nAmount = 60, .fRadius = radius});
+            EXPECT_EQ(hr, render(TASK_SHARPNESS_MASK));
+        }
+    }
+}
+
 TEST_F(Basics, WithoutCachesSharpnessKeepsNoMemory) {
     Edit(TASK_SHARPNESS, [](auto&) {});
     const size_t used = platform::PagesInUse();

@@ -6,6 +6,7 @@
 #include "effects/detail/noise.h"
 #include "effects/detail/sharpness.h"
 #include "effects/detail/sharpness_mask.h"
+#include "effects/detail/sharpness_planes.h"
 #include "effects/light/light.h"
 #include "retouch/object.h"
 #include "retouch/red_eye.h"
@@ -44,10 +45,16 @@ void ScaleObject(TrObjectInfo& object, float fScale) {
 
 constexpr float kSmallestRadius = 1.6f;
 
+// The render judges the radius that the host sent: a bad one stays so, and a good one does not get there.
+void SetScaledRadius(float& fRadius, float fScaled) {
+    if (!IsSharpnessRadius(fRadius)) return;
+    fRadius = std::clamp<float>(fScaled, kSmallestRadius, kLargestSharpnessRadius);
+}
+
 // Strong reductions need a wider sharpening than their scale says.
-float ScaleRadius(float fRadius, float fScale) {
-    const float scaled = fScale <= 3.33 ? fRadius / fScale : fRadius / fScale * 7 / 15 + kSmallestRadius;
-    return std::max(kSmallestRadius, scaled);
+void ScaleRadius(float& fRadius, float fScale) {
+    const float scaled = fRadius / fScale;
+    SetScaledRadius(fRadius, fScale <= 3.33 ? scaled : scaled * 7 / 15 + kSmallestRadius);
 }
 
 void ScaleBlur(LensBlurParams& params, float fScale) {
@@ -66,13 +73,13 @@ void ScaleTaskInfo(CBaseTaskInfo& task, float fScale) {
     switch (task.eTaskID) {
         case TASK_SHARPNESS: {
             auto& setting = static_cast<CSharpenSetting&>(task);
-            setting.fRadius = ScaleRadius(setting.fRadius, fScale);
-            setting.fInfoRadius = ScaleRadius(setting.fInfoRadius, fScale);
+            ScaleRadius(setting.fRadius, fScale);
+            ScaleRadius(setting.fInfoRadius, fScale);
             break;
         }
         case TASK_SHARPNESS_MASK:
             for (auto& entry : static_cast<CMaskSharpnessSettingArray&>(task).vecMaskSetting) {
-                entry.fRadius = std::max(kSmallestRadius, entry.fRadius / fScale);
+                SetScaledRadius(entry.fRadius, entry.fRadius / fScale);
             }
             break;
         case TASK_CROP_ROTATE:

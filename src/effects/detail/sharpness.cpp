@@ -42,7 +42,7 @@ template <class Functions>
 using Kernel = RegionKernel<Split::Rows, Functions>;
 
 HRESULT SetBlur(float fRadius, CGaussianBlurIppStrategy& blur) {
-    if (!IsWithin(RoundedRadius(fRadius), 1, kLargestSharpnessRadius)) return E_INVALIDARG;
+    if (!IsSharpnessRadius(fRadius)) return E_INVALIDARG;
     const GaussianBlurParam param{1, fRadius};
     return blur.SetParam(&param);
 }

@@ -16,6 +16,10 @@ constexpr int32_t kLargestSharpnessRadius = 15;
 inline int32_t RoundedRadius(float fRadius) {
     return SaturatingCast<int32_t>(fRadius + 0.5f);
 }
+inline bool IsSharpnessRadius(float fRadius) {
+    const int32_t nRadius = RoundedRadius(fRadius);
+    return nRadius >= 1 && nRadius <= kLargestSharpnessRadius;
+}
 
 // A piece of a row, small enough to stay in the cache between two conversions.
 struct LumiRun {
