@@ -142,6 +142,34 @@ TEST_F(BlurRender, TransparentPixelsKeepTheirColourAndGiveNone) {
     EXPECT_EQ(At(result, 92, 9), (Pixel{500, 500, 500, 0}));
 }
 
+// Many hosts leave the fourth byte unused.
+TEST_F(BlurRender, APictureWithoutAlphaIsBlurredAsAnOpaqueOne) {
+    const auto noise = [](uint16_t alpha) {
+        HostPicture picture = Noise(400, 90);
+        ForEachPixel(picture, [&](int32_t, int32_t, Pixel& pixel) { pixel[3] = alpha; });
+        return picture;
+    };
+    const HostPicture unused = noise(0), opaque = noise(65535);
+    const std::function<void(Studio&)> edits[] = {
+        [](Studio& s) { s.Blur(200, s.Even()); },
+        [](Studio& s) {
+            s.Blurs({{200, s.Even()}});
+        },
+        [](Studio& s) { s.Lens(Mean(200)); },
+    };
+    for (const auto& edit : edits) {
+        Studio studio(unused), expected(opaque);
+        edit(studio);
+        edit(expected);
+        const HostPicture result = studio.Result();
+        ForEachPixel(result, [](int32_t, int32_t, Pixel& pixel) {
+            EXPECT_EQ(0, pixel[3]);
+            pixel[3] = 65535;
+        });
+        EXPECT_TRUE(Same(expected.Result(), result));
+    }
+}
+
 // ---- Focus ----
 
 // A mask's samples are read from how far a chessboard has gone towards its blur.

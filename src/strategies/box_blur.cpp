@@ -1,6 +1,7 @@
 #include "strategies/box_blur.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <limits>
@@ -34,8 +35,9 @@ struct BoxMeanRun {
     int32_t height = 0;
     int32_t top = 0;  // the rows that the picture has, counted from the first one of this run
     int32_t bottom = 0;
-    bool continued = false;  // the column sums hold the window of the row above
-    SubSumCache& sums;       // of each part
+    bool continued = false;                        // the column sums hold the window of the row above
+    std::atomic<bool>* pbLeavesColours = nullptr;  // set where a window has no opaque pixel
+    SubSumCache& sums;                             // of each part
     const platform::Pages& zeros;
 };
 
@@ -73,7 +75,7 @@ HRESULT PrepareSums(const BoxMeanRun& run, SubSumCache& sums, int32_t parts) {
 template <class Kind, class Sample = typename Kind::Sample>
 HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHeight, int32_t nInStride,
              int32_t nOutStride, int32_t nRadius, SubSumCache* pCache = nullptr,
-             CacheMode eMode = CacheMode::WholeImage) {
+             CacheMode eMode = CacheMode::WholeImage, std::atomic<bool>* pbLeavesColours = nullptr) {
     CHECK_PTR(pInput);
     CHECK_PTR(pOutput);
     if (nWidth < 1 || nHeight < 1) return S_OK;
@@ -97,6 +99,7 @@ HRESULT Blur(const Sample* pInput, Sample* pOutput, int32_t nWidth, int32_t nHei
         .top = isFirst ? 0 : std::numeric_limits<int32_t>::min(),
         .bottom = isLast ? nHeight : std::numeric_limits<int32_t>::max(),
         .continued = !isFirst,
+        .pbLeavesColours = pbLeavesColours,
         .sums = sums,
         .zeros = zeros,
     };
@@ -120,7 +123,17 @@ int32_t FitBoxRadius(int32_t nRadius, int32_t nPictureWidth, int32_t nPictureHei
 HRESULT CFastBlurStrategy::BlurARGB_Horizontal(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,
                                                int32_t nHeight, int32_t nInStride, int32_t nOutStride,
                                                int32_t nRadius) {
-    return Blur<OpaquePicture>(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius);
+    CHECK_PTR(pInput);
+    if (nWidth < 1 || nHeight < 1) return S_OK;
+    // The means of all are laid first, but only where some are needed. If the first pixel is transparent,
+    // most likely all are: many hosts leave alpha unused.
+    for (bool bMeansOfAll = pInput[3] == 0;; bMeansOfAll = true) {
+        if (bMeansOfAll) CHECK_HR(BlurARGB(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius));
+        std::atomic<bool> bLeavesColours = false;
+        CHECK_HR(Blur<OpaquePicture>(pInput, pOutput, nWidth, nHeight, nInStride, nOutStride, nRadius,
+                                     nullptr, CacheMode::WholeImage, &bLeavesColours));
+        if (bMeansOfAll || !bLeavesColours) return S_OK;
+    }
 }
 
 HRESULT CFastBlurStrategy::BlurLuminance(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth,

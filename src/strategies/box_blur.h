@@ -24,8 +24,8 @@ int32_t FitBoxRadius(int32_t nRadius, int32_t nPictureWidth, int32_t nPictureHei
 // Any number of threads may share an object.
 class CFastBlurStrategy final : public CBlurStrategy {
 public:
-    // Colours become the mean of those pixels in the window that are not fully transparent, and stay as the
-    // output held them where there are none; alpha becomes the mean of all. Both directions are blurred.
+    // Colours become the mean of those pixels in the window that are not fully transparent, or of all where
+    // there are none; alpha becomes the mean of all. Both directions are blurred.
     HRESULT BlurARGB_Horizontal(const uint16_t* pInput, uint16_t* pOutput, int32_t nWidth, int32_t nHeight,
                                 int32_t nInStride, int32_t nOutStride, int32_t nRadius) override;
 

@@ -70,11 +70,13 @@ struct Divisors {
         for (int32_t i = 0; Kind::kOpaqueOnly && i < pixels; ++i) lacking |= area - opaque[i];
         const bool wasFull = std::exchange(full, lacking == 0);
         if (wasFull && full) return;
+        bool leavesColours = false;
         for (int32_t i = 0; i < pixels; ++i) {
             const int32_t right = std::min(run.width, x + i + run.radius + 1);
             const int32_t left = std::max(0, x + i - run.radius);
             const double all = 1.0 / (static_cast<double>(rows) * (right - left));
             const bool hasColour = !Kind::kOpaqueOnly || opaque[i] != 0;
+            leavesColours |= !hasColour;
             const double colours =
                 Kind::kOpaqueOnly && hasColour ? 1.0 / static_cast<double>(opaque[i]) : all;
             for (int32_t lane = 0; lane < Kind::kLanes; ++lane) {
@@ -82,6 +84,7 @@ struct Divisors {
                 mask[i * Kind::kLanes + lane] = (lane < 3 ? hasColour : Kind::kOpaqueOnly) ? -1 : 0;
             }
         }
+        if (leavesColours && !*run.pbLeavesColours) *run.pbLeavesColours = true;
     }
 };
 

@@ -23,7 +23,6 @@ int32_t CBlurControl::GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
     return static_cast<int32_t>(std::min<int64_t>(nMargin, std::max(nImgWidth, nImgHeight)));
 }
 
-// The first pass leaves garbage only in pixels that it makes transparent, which the second does not count.
 HRESULT CBlurControl::GetBlur(const PixelBuffer& pixelBufferBlur, int32_t nRadius) {
     CHECK_PTR(pixelBufferBlur.pBuffer);
     const int32_t width = pixelBufferBlur.nWidth, height = pixelBufferBlur.nHeight;

@@ -30,7 +30,7 @@ public:
     static int32_t GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
                                    std::span<const CMaskBlurSetting> settings);
 
-    // Blurs a buffer where it stands. A pixel whose whole window is transparent keeps its colour.
+    // Blurs a buffer where it stands. Transparent pixels give colour only where no others are near.
     static HRESULT GetBlur(const PixelBuffer& pixelBufferBlur, int32_t nRadius);
 
     // Blends the blur into the picture; all three have one size.
