@@ -4,6 +4,7 @@
 #include <memory>
 #include <span>
 
+#include "runtime/configuration.h"
 #include "runtime/round.h"
 
 namespace pixora {
@@ -137,6 +138,14 @@ private:
     CBasicAdjuster m_curve{CUBICSPLINE_STRATEGY};
 };
 
+// For the values of pictures. Those that keep 8 bits hold them as the curve is drawn.
+HRESULT DrawForPictures(const CToneCurveRGBSetting& setting, CBasicAdjuster& curve) {
+    if (s_lEnableProPhotoRGB) return CToneCurveControl::m_fnGenerateCurveTable(setting, true, curve);
+    CToneCurveRGBSetting of8Bits = setting;
+    of8Bits.nMaxValue = std::min(setting.nMaxValue, 255);
+    return CToneCurveControl::m_fnGenerateCurveTable(of8Bits, false, curve);
+}
+
 }  // namespace
 
 bool CToneCurveRGBSetting::HasPointCurve() const {
@@ -192,7 +201,7 @@ HRESULT CToneCurveControl::GenerateEffectData(const CToneCurveSetting& setting, 
     DbgLog("[CToneCurveControl] GenerateEffectData start");
     CBasicAdjuster curve;
     CHECK_HR(data.Generate(curve, [&](int channel, CBasicAdjuster& adjuster) {
-        return m_fnGenerateCurveTable(setting.ChannelSetting[channel], true, adjuster);
+        return DrawForPictures(setting.ChannelSetting[channel], adjuster);
     }));
     DbgLog("[CToneCurveControl] GenerateEffectData end");
     return S_OK;
@@ -201,7 +210,7 @@ HRESULT CToneCurveControl::GenerateEffectData(const CToneCurveSetting& setting, 
 HRESULT CToneCurveControl::GenerateEffectData(const CToneCurveRGBSetting& setting,
                                               CToneCurveRGBData& data) const {
     DbgLog("[CToneCurveControl] GenerateEffectData start");
-    CHECK_HR(m_fnGenerateCurveTable(setting, true, data.curve));
+    CHECK_HR(DrawForPictures(setting, data.curve));
     data.curve.UpdateMappingStrategy();
     DbgLog("[CToneCurveControl] GenerateEffectData end");
     return S_OK;

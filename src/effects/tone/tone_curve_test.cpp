@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "effects/tone/pixel_mapper_testing.h"
+#include "runtime/configuration.h"
 #include "runtime/memory_testing.h"
 #include "tasks/setting_testing.h"
 
@@ -119,6 +120,14 @@ TEST(ToneCurve, MapsKnownTones) {
     EXPECT_NEAR(46511, mapGrey(kBright, 40000), 2);
     EXPECT_NEAR(10665, mapGrey(regions, 10000), 2);
     EXPECT_NEAR(39137, mapGrey(regions, 40000), 2);
+
+    // Pictures may also keep the 8 bits that curves are drawn over.
+    s_lEnableProPhotoRGB = 0;
+    EXPECT_EQ(153, mapGrey(kBright, 128));
+    CToneCurveSetting green;
+    green.ChannelSetting[1] = kBright;
+    EXPECT_EQ((MapCurves::Pixel{128, 153, 128}), MapCurves()(green, {128, 128, 128}));
+    s_lEnableProPhotoRGB = 1;
 
     // The channels' curves differ in all, also in their largest value.
     CToneCurveSetting channels;
