@@ -20,10 +20,13 @@ struct CSkinToneSetting final
     float fTint = 0.0f;
     float fWhiten = 0.0f;
     int32_t nShowMask = 0;  // shows what counts as skin instead
+    MaskRef mask;           // only the analysis reads this and the dropper; here they are kept for the host
+    int32_t nDropperX = 0;
+    int32_t nDropperY = 0;
 
     static auto Parameters(auto& r) {
         return std::tie(r.OriColor, r.DstColor, r.fRange, r.fAmount, r.fWarmth, r.fTint, r.fWhiten,
-                        r.nShowMask);
+                        r.nShowMask, r.mask.nMaskType, r.mask.nMaskID, r.nDropperX, r.nDropperY);
     }
 
     void ReadRecord(const SkinToneSetting& record) {

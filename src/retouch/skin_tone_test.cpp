@@ -6,7 +6,7 @@ namespace pixora {
 namespace {
 
 TEST(SkinTone, Setting) {
-    ExpectSettingWorks<CSkinToneSetting>({.nRead = 36});
+    ExpectSettingWorks<CSkinToneSetting>({.nRead = 44});
     ExpectSettingWorks<CSkinToneInfoSetting>({.nRead = 0, .nCompared = 18});
 }
 

@@ -65,6 +65,7 @@ struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kTask> {
         for (int32_t i = 0; i < record.nCount; ++i) {
             if (Self::kOwnsEntries) record.entries[i] = {};
             CopyEntry(record.entries[i], vecMaskSetting[i]);
+            if constexpr (detail::HasMask<Entry>) continue;  // that was the mask too, as the host sent it
             const MaskRef mask = this->Mask(i);
             if constexpr (detail::HasMask<HostEntry>) {
                 record.entries[i].mask = mask;

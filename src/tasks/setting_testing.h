@@ -72,6 +72,12 @@ void ClearPadding(Record& record) {
 constexpr MaskRef kTestMasks[3] = {{TASK_BRUSH, 5}, {TASK_GRADIENT, 6}, {TASK_SELECTION, 7}};
 constexpr MaskRef kMappedMasks[3] = {{MASK_TYPE_BRUSH, 5}, {MASK_TYPE_GRADIENT, 6}, {MASK_TYPE_SELECTION, 7}};
 
+// Its entries are the host's own, with their masks.
+template <class T>
+concept KeepsMasksAsSent = requires(T& setting) {
+    setting.vecMaskSetting[0].mask;
+};
+
 // Returns how many masks the record names.
 template <class Record>
 int32_t SetMasks(Record& record, const MaskRef (&masks)[3]) {
@@ -141,8 +147,10 @@ void ExpectSettingWorks(SettingBytes expected, const std::function<void(TrTaskIn
     }
     EXPECT_EQ(nRead, expected.nRead * nMasks);
 
-    if constexpr (kHasRecord && std::derived_from<T, CBaseMaskSettingArray>) {
-        if (SUCCEEDED(hr)) detail::SetMasks(answer.*T::kHostRecord, detail::kMappedMasks);
+    if constexpr (kHasRecord) {
+        constexpr bool kMapped = std::derived_from<T, CBaseMaskSettingArray> && !detail::KeepsMasksAsSent<T>;
+        if (SUCCEEDED(hr))
+            detail::SetMasks(answer.*T::kHostRecord, kMapped ? detail::kMappedMasks : detail::kTestMasks);
         EXPECT_EQ(detail::BytesOf(answer), received) << "masks";
     }
 

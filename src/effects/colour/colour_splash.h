@@ -32,7 +32,13 @@ struct DropperSetting : Setting<Self, Base, kRecord, kTask>, SplashValues {
 };
 
 struct CColorsplashSetting final : DropperSetting<CColorsplashSetting, CBaseEffectSetting,
-                                                  &TrTaskInfo::colorSplashSetting, TASK_COLOR_SPLASH> {};
+                                                  &TrTaskInfo::colorSplashSetting, TASK_COLOR_SPLASH> {
+    MaskRef mask;  // only the information task reads it; here it is kept for the host
+
+    static auto Parameters(auto& r) {
+        return std::tuple_cat(DropperSetting::Parameters(r), std::tie(r.mask.nMaskType, r.mask.nMaskID));
+    }
+};
 
 // The same inside one mask.
 struct CMaskColorsplashSetting final
