@@ -71,7 +71,7 @@ struct CMaskNoiseSettingArray final
             b.nLFilterType = a.nLFilterType;
             b.nCFilterType = a.nCFilterType;
             b.resize_ratio = a.resize_ratio;
-            return a.HasSameParameters(b);
+            return a.eProcessMode == b.eProcessMode && a.HasSameParameters(b);
         });
     }
 };

@@ -25,6 +25,8 @@ TEST(Noise, EachMaskHasVersionAndMode) {
     ASSERT_EQ(setting->vecMaskSetting.size(), 2u);
     EXPECT_EQ(setting->vecMaskSetting[1].eProcessMode, PROCESS_VIDEO);
     EXPECT_EQ(setting->vecMaskSetting[1].eEffectVersion, EFFECT_VERSION_5);
+    const auto photo = MakeSetting<CMaskNoiseSettingArray>(info, {TASK_NOISE_MASK, EFFECT_VERSION_5});
+    EXPECT_FALSE(setting->IsEqual(photo.get()));
 }
 
 using Pixels = testing::GuardedPlane<uint16_t>;
