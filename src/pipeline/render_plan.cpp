@@ -216,7 +216,7 @@ HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, bool bCrop, MVREC
     // What rounding put outside is clipped, and a crop repeats the last pixels there. Of a turned or scaled
     // one, a narrow strip may lie there whole.
     const int64_t slack = bCrop ? CropSlack() : 0;
-    const auto clip = [&](int64_t from, int64_t to, int32_t size, int32_t& first, int32_t& end) {
+    const auto clip = [&](int64_t from, int64_t to, int64_t size, int32_t& first, int32_t& end) {
         if (from < -1 - slack || to > size + 1 + slack) return false;
         if (angle == 0.0f && slack == 0 && (to <= 0 || from >= size)) return false;
         first = static_cast<int32_t>(std::clamp<int64_t>(from, 0, size - 1));

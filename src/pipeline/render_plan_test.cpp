@@ -205,6 +205,12 @@ TEST(RenderPlan, TurnedRegions) {
     EXPECT_EQ((MVRECT{0, 0, 40, 100}), plan.rectSource);
 }
 
+TEST(RenderPlan, APictureMayBeAsWideAsItsTypeAllows) {
+    RenderPlan plan;
+    EXPECT_EQ(S_OK, Planner(INT32_MAX, 3).Plan({INT32_MAX - 5, 0, 5, 3, 0}, {}, plan));
+    EXPECT_EQ((MVRECT{INT32_MAX - 5, 0, INT32_MAX, 3}), plan.rectSource);
+}
+
 TEST(RenderPlan, TasksBehindAMarginSeeOnlyTheirBlock) {
     HostPicture srgb(12, 300, PF_BGRA32, SRGB_SPACE, false, 1), output(4, 6, PF_BGRA32, SRGB_SPACE);
     Studio studio(srgb.Rows());
