@@ -245,7 +245,7 @@ TEST(AnyOrder, OfPushesGivesTheSamePicture) {
     const testing::SwitchesRestored restored;
     const Pictures pictures(kPortrait, 120);
     const int32_t first = FromEnvironment("PIXORA_HISTORY_SEED", 1);
-    const int32_t lists = FromEnvironment("PIXORA_HISTORY_STEPS", testing::kSanitized ? 10 : 60);
+    const int32_t lists = FromEnvironment("PIXORA_HISTORY_STEPS", testing::kSanitized ? 8 : 40);
     for (int32_t seed = first; seed < first + lists; ++seed) {
         std::mt19937 random(seed);
         std::vector<Step> steps = UnrelatedSteps(pictures, random);

@@ -111,6 +111,34 @@ TEST_F(Colour, SplashKeepsThePickedColour) {
     }
 }
 
+TEST_F(Colour, SplashFollowsALensCorrection) {
+    const HostPicture disc = OpaquePicture(400, 300, [](int32_t x, int32_t y) {
+        const bool bInside = std::hypot(x - 300, y - 80) < 50;
+        return bInside ? std::array{30000, 20000, 10000} : std::array{9000, 14000, 36000};
+    });
+    for (const TaskID id : {TASK_COLOR_SPLASH, TASK_COLOR_SPLASH_MASK}) {
+        Desk desk(SourceOf(disc), SourceOf(disc), Variants().front());
+        Editor& e = desk[kFull];
+        const auto countOrange = [&] {
+            int32_t count = 0;
+            const HostPicture result = desk.Render(kFull);
+            ForEachPlace(result.Rows().Rect(), [&](int32_t x, int32_t y) {
+                const Rgb colour = Stripes::At(result, x, y);
+                count += colour[0] > colour[2] + 15000;
+            });
+            return count;
+        };
+        e.task.lensCorrectSetting = {.nDistortion = 20, .nVertical = -40};
+        e.Push(TASK_LENS_CORRECT);
+        const int32_t expected = countOrange();
+        EXPECT_GT(expected, 3000);
+        e.task.colorSplashSetting = e.task.colorSplashMaskSetting = kKeepOrange;
+        e.task.colorSplashMaskSetting.mask = SendPainted(e, [](Place) { return 1; });
+        e.Push(id);
+        EXPECT_NEAR(expected, countOrange(), 0.02 * expected);
+    }
+}
+
 TEST_F(Colour, SplashFadesBetweenTheSamplesOfItsMask) {
     Stripes photo({kOrange, kBlue}, 4096, 8);
     photo.Edit().task.colorSplashSetting = kKeepOrange;

@@ -240,6 +240,35 @@ TEST_F(Local, APreviewChangesTheSameSkin) {
         ASSERT_EQ(SkinAt(full, i % 256 * 2, i / 256 * 2), SkinAt(half, i % 256, i / 256)) << i;
 }
 
+// Skin that a lens correction moves is still found, whatever the size.
+TEST_F(Local, SkinFollowsALensCorrection) {
+    SkinToneSetting skin = Portrait::kCheek;
+    skin.nShowMask = 1;
+    Portrait plain, corrected;
+    const HostPicture before = plain.Render(skin);
+    for (const Size size : {kFull, kHalf}) {
+        Editor& e = corrected.desk[size];
+        e.task.lensCorrectSetting = {.nVertical = -40};
+        e.Push(TASK_LENS_CORRECT);
+        const HostPicture after = corrected.Render(skin, size);
+        double difference = 0;
+        int32_t count = 0;
+        for (int32_t y = 8; y < 512; y += 8) {
+            for (int32_t x = 8; x < 512; x += 8) {
+                WarpPoint point{x, y};
+                Check(e.Engine().GetWarppedPointSetting(512, 512, &e.task.lensCorrectSetting, 1, &point));
+                if (point.nX < 0 || point.nY < 0 || point.nX >= 512 || point.nY >= 512) continue;
+                const int32_t scale = size == kFull ? 1 : 2;
+                difference +=
+                    std::abs(SkinAt(before, x, y) - SkinAt(after, point.nX / scale, point.nY / scale));
+                ++count;
+            }
+        }
+        EXPECT_GT(count, 2000);
+        EXPECT_LT(difference / count, 3);
+    }
+}
+
 TEST_F(Local, PixelsOutsideTheMasksAndAllAlphaStay) {
     Portrait portrait;
     Editor& e = portrait.desk[kFull];

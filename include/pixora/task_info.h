@@ -639,7 +639,7 @@ struct SkinSmoothSetting {
 };
 
 // From effect version 6 on, and not for 8-bit work. What looks like the colour under the dropper counts as
-// skin; it is found after white balance and tone, so it follows neither lens nor warps.
+// skin; it is found after white balance and tone, and follows a lens correction but no warps.
 struct SkinToneSetting {
     uint16_t OriColor[3] = {};  // colour of the skin: red, green, blue of the working space, 0..65535
     uint16_t DstColor[3] = {};  // wanted colour; black fails the render

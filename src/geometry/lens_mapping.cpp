@@ -38,9 +38,13 @@ struct CLensCorrectMapper::Mapping final : MaskMapping {
         OwnedMask samples;
         CHECK_HR(CreateScratchBuffer(lens.Width(), lens.Height(), 1, samples));
         CHECK_HR(DecodeMaskRuns(selection, samples.View(), samples.Rect(), false));
-        const BufferData mask = Describe(samples.View());
-        CHECK_HR(CLensCorrect().ApplyLensCorrectMask(mask, setting, LENS_TO_SOURCE, mask));
+        CHECK_HR(Map(samples.View()));
         return EncodeMaskRuns(samples.View(), samples.Rect(), selection);
+    }
+
+    HRESULT Map(const MaskPlane& plane) const override {
+        const BufferData mask = Describe(plane);
+        return CLensCorrect().ApplyLensCorrectMask(mask, setting, LENS_TO_SOURCE, mask);
     }
 };
 

@@ -70,11 +70,11 @@ void MaskUpkeep::ForgetUnnamed(const RenderRequest& request) {
     m_named = std::move(named);
 }
 
-void MaskUpkeep::Update(const RenderPlan& plan, const SourceInfo& source,
-                        std::shared_ptr<const MaskMapping> pFaces) {
+MaskMappings MaskUpkeep::Update(const RenderPlan& plan, const SourceInfo& source,
+                                std::shared_ptr<const MaskMapping> pFaces) {
     // A side render without masks may have another source, and leaves the mappings of the host's list alone.
     const auto namesMasks = [](const PlannedTask& task) { return !MasksOf(*task.setting).empty(); };
-    if (!source.render.bHostList && std::ranges::none_of(plan.blockTasks, namesMasks)) return;
+    if (!source.render.bHostList && std::ranges::none_of(plan.blockTasks, namesMasks)) return {};
 
     MaskRender render{source, m_services};
     if (pFaces) render.mappings.push_back(std::move(pFaces));
@@ -93,6 +93,7 @@ void MaskUpkeep::Update(const RenderPlan& plan, const SourceInfo& source,
         }
     }
     for (const auto& [eType, pMaker] : m_data.makers) pMaker->Update(render);
+    return render.mappings;
 }
 
 void MaskUpkeep::BeginFullRender(const RenderPlan& plan, const SourceInfo& source, bool bTrustsSource) {

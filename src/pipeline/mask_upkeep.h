@@ -34,8 +34,9 @@ public:
     void ForgetUnnamed(const RenderRequest& request);
 
     // Behind the front steps: brings what is drawn up to date. From here on the revisions hold.
-    // `pFaces`, which may be null, comes before the mappings of the plan's tasks.
-    void Update(const RenderPlan& plan, const SourceInfo& source, std::shared_ptr<const MaskMapping> pFaces);
+    // `pFaces`, which may be null, comes before the mappings of the plan's tasks. Answers them all.
+    MaskMappings Update(const RenderPlan& plan, const SourceInfo& source,
+                        std::shared_ptr<const MaskMapping> pFaces);
 
     // The whole region is rendered, into the slots that stay. Without caches nothing tells that the source
     // still has the pixels of the last render.

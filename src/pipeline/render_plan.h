@@ -46,6 +46,7 @@ struct RenderPlan {
     PlannedTasks tail;   // and behind them
 
     PlannedTasks blockTasks;  // what the groups are made of
+    MaskMappings mappings;    // how they move masks
     std::vector<MVRECT> blocks;
     std::vector<TaskGroup> groups;
 

@@ -96,6 +96,7 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
     RenderPlan plan;
     source.render = {.nSerial = NewRevision(),
                      .pTasks = &plan.tasks,
+                     .pMappings = &plan.mappings,
                      .bHostList = request.bHostList,
                      .bCaches = request.bCaches,
                      .bVideoMode = m_nPropertyValues[RUN_VIDEO_MODE] != 0,
@@ -143,7 +144,7 @@ HRESULT Renderer::RunPlan(const Run& run) {
     if (const HRESULT hr = LOG_HR(run.faces.Run(plan, run.planner, run.runner)); FAILED(hr))
         return FAILED(hrMissing) ? hrMissing : hr;
 
-    m_masks.Update(plan, run.source, run.faces.GetMaskMapping());
+    plan.mappings = m_masks.Update(plan, run.source, run.faces.GetMaskMapping());
     if (run.request.bCaches) UpdateConditions(run);
     const auto subRegion = KeepsPicture(run) ? m_fastMask.FindSubRegion(plan, run.source) : std::nullopt;
     if (run.request.bCaches && !subRegion) {

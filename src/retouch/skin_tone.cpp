@@ -159,17 +159,17 @@ class CSetSkinTone final : public EffectTask<CMaskSkinToneAdjuster, CSkinToneSet
     bool HasNoEffect(const CSkinToneSetting& setting) const override { return engine().IsNoEffect(setting); }
 
     HRESULT Generate(const GenerateCall& call, CSkinToneData& data) const override {
-        if (call.setting.nShowMask) return S_OK;
         const auto* pCSkinToneInfoData = static_cast<const CSkinToneInfoData*>(call.linked);
         CHECK_PTR(pCSkinToneInfoData);
+        CHECK_HR(
+            data.Take(pCSkinToneInfoData->mask.View(), LinkedRecord(call.setting).nRevision, call.source));
+        if (call.setting.nShowMask) return S_OK;
         return engine().GenerateTableInfo(call.setting, *pCSkinToneInfoData, data);
     }
 
     HRESULT Process(const Call& call) const override {
         CHECK_HR(NeedsWorkingSpace(call.in));
-        const auto* pCSkinToneInfoData = Information<CSkinToneInfoData>(call.setting);
-        CHECK_PTR(pCSkinToneInfoData);
-        const ConstMaskPlane mask = pCSkinToneInfoData->mask.View();
+        const ConstMaskPlane mask = call.data->mask.View();
         if (call.setting.nShowMask) return engine().ShowMask(call.in, call.out, mask, PlaceOf(call.source));
         return engine().SkinToneLAB(call.in, call.out, mask, PlaceOf(call.source), *call.data);
     }

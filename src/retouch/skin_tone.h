@@ -39,7 +39,7 @@ struct CSkinToneSetting final
     }
 };
 
-struct CSkinToneData final : CBaseEffectData {
+struct CSkinToneData final : StretchedMaskData {
     // For each percent of lightness, in the integers of CLABColorContext: where L goes, and how far a and b
     // move.
     std::array<int32_t, 101> targetL{}, moveA{}, moveB{};

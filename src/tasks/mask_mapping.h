@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "pixora/masks.h"
+#include "strategies/mask_plane.h"
 #include "tasks/base_setting.h"
 #include "tasks/source_info.h"
 
@@ -28,11 +29,10 @@ public:
     virtual void Map(Dab&) const {}
     virtual void Map(GradientInfo&) const {}
     virtual HRESULT Map(std::vector<MaskRun>& /*selection*/) const { return S_OK; }
-};
 
-// In the order in which the picture is warped. Whoever keeps the chain that it has mapped with can tell by ==
-// whether a mapping changed, came or went.
-using MaskMappings = std::vector<std::shared_ptr<const MaskMapping>>;
+    // A mask of the whole picture, at any size.
+    virtual HRESULT Map(const MaskPlane&) const { return S_OK; }
+};
 
 template <class Geometry>
 Geometry Mapped(Geometry geometry, const MaskMappings& mappings) {

@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
+#include <vector>
 
 #include "pixel/host_rows.h"
 #include "pixel/pixel_buffer.h"
@@ -11,6 +13,11 @@
 namespace pixora {
 
 class CMemoryPool;
+class MaskMapping;
+
+// In the order in which the picture is warped. Whoever keeps the chain that it has mapped with can tell by ==
+// whether a mapping changed, came or went.
+using MaskMappings = std::vector<std::shared_ptr<const MaskMapping>>;
 
 // The most blocks that a render has.
 inline constexpr int32_t kMaxBlocks = 8;
@@ -19,7 +26,8 @@ inline constexpr int32_t kMaxBlocks = 8;
 struct RenderContext {
     Revision nSerial = 0;              // tells what this render has prepared from what an earlier one has
     const TaskList* pTasks = nullptr;  // its whole list, sorted, with the tasks that have no effect
-    MVRECT rectFront;                  // all that its blocks read
+    const MaskMappings* pMappings = nullptr;  // how they move masks; known behind the front steps
+    MVRECT rectFront;                         // all that its blocks read
     bool bHostList = false;  // it renders the host's edits, so what they do not name may be forgotten
     bool bCaches = false;    // it may change what is kept for the next render
     bool bFaces = false;     // its blocks begin with what the face run has made of the source

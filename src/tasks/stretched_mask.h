@@ -4,6 +4,8 @@
 #include <algorithm>
 
 #include "pixel/hsv_run.h"
+#include "strategies/mask_plane.h"
+#include "tasks/effect.h"
 #include "tasks/source_info.h"
 
 namespace pixora {
@@ -18,6 +20,25 @@ struct BlockPlace {
 inline BlockPlace PlaceOf(const SourceInfo& source) {
     return {source.source.nWidth, source.rectInput.left, source.rectInput.top};
 }
+
+// Such a mask as the effect data of the task that works through it.
+struct StretchedMaskData : CBaseEffectData {
+    OwnedMask mask;
+
+    bool Fits(const SourceInfo& source) const override { return m_mappings == MappingsOf(source); }
+
+    // Copies what was found, and moves it as the render moves what lies under it. A revision that the data
+    // has already is passed over.
+    HRESULT Take(ConstMaskPlane found, Revision nRevision, const SourceInfo& source);
+
+private:
+    static MaskMappings MappingsOf(const SourceInfo& source) {
+        return source.render.pMappings ? *source.render.pMappings : MaskMappings();
+    }
+
+    Revision m_nRevision = 0;
+    MaskMappings m_mappings;
+};
 
 // The mask under each pixel of a run, read between its samples. False: all are 0. Compiled with the kernel
 // that calls it.

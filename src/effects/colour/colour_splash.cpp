@@ -136,27 +136,35 @@ class CSetMaskColorsplashInfo final
     }
 };
 
-class CSetColorsplash final : public EffectTask<CColorsplashControl, CColorsplashSetting> {
+HRESULT TakeFound(const InformationRecord& found, const SourceInfo& source, StretchedMaskData& data) {
+    const auto* pColorsplashInfoData = static_cast<const CColorsplashInfoData*>(found.data);
+    CHECK_PTR(pColorsplashInfoData);
+    return data.Take(pColorsplashInfoData->mask.View(), found.nRevision, source);
+}
+
+class CSetColorsplash final : public EffectTask<CColorsplashControl, CColorsplashSetting, StretchedMaskData> {
     bool HasNoEffect(const CColorsplashSetting& setting) const override { return !setting.bEnable; }
 
+    HRESULT Generate(const GenerateCall& call, StretchedMaskData& data) const override {
+        return TakeFound(LinkedRecord(call.setting), call.source, data);
+    }
     HRESULT Process(const Call& call) const override {
-        const auto* pColorsplashInfoData = Information<CColorsplashInfoData>(call.setting);
-        CHECK_PTR(pColorsplashInfoData);
-        return engine().ApplyColorsplashMapping(call.in, call.out, pColorsplashInfoData->mask.View(),
-                                                call.setting, PlaceOf(call.source));
+        return engine().ApplyColorsplashMapping(call.in, call.out, call.data->mask.View(), call.setting,
+                                                PlaceOf(call.source));
     }
 };
 
-class CSetMaskColorsplash final : public MaskedEffectTask<CColorsplashControl, CMaskColorsplashSetting> {
+class CSetMaskColorsplash final
+    : public MaskedEffectTask<CColorsplashControl, CMaskColorsplashSetting, StretchedMaskData> {
     bool HasNoEffect(const CMaskColorsplashSetting& setting) const override { return !setting.bEnable; }
 
+    HRESULT Generate(const GenerateCall& call, StretchedMaskData& data) const override {
+        return TakeFound(LinkedRecord(call.setting), call.source, data);
+    }
     HRESULT Process(const Call& call) const override {
-        const auto* pColorsplashInfoData = Information<CColorsplashInfoData>(call.setting);
-        CHECK_PTR(pColorsplashInfoData);
         if (call.taskData.masks.empty()) return E_INVALIDARG;
-        return engine().ApplyColorsplashMapping(call.in, call.out, pColorsplashInfoData->mask.View(),
-                                                call.setting, PlaceOf(call.source),
-                                                &call.taskData.masks.front());
+        return engine().ApplyColorsplashMapping(call.in, call.out, call.data->mask.View(), call.setting,
+                                                PlaceOf(call.source), &call.taskData.masks.front());
     }
 };
 
