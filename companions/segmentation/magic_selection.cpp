@@ -1,13 +1,17 @@
-// Magic selection: a flood fill over colours like those under a stroke.
+// Magic selection: clicks on the pieces of a picture, or everywhere on colours like those under a click.
+#include <atomic>
+#include <cmath>
+#include <map>
+#include <optional>
 #include <span>
 
 #include "colour_planes.h"
+#include "piece_selection.h"
 #include "pixel/places.h"
 #include "runtime/check.h"
 #include "runtime/each_row.h"
 #include "runtime/guarded.h"
 #include "runtime/rect.h"
-#include "strategies/flood_fill.h"
 #include "tools.h"
 
 namespace pixora::segmentation {
@@ -70,7 +74,9 @@ public:
     HRESULT Begin(const OrvinImage& image) override {
         return Guarded([&]() -> HRESULT {
             CHECK_HR(m_picture.Take(image));
-            return CreateScratchBuffer(image.nWidth, image.nHeight, 1, m_cells);
+            CHECK_HR(m_pieces.Make(m_picture));
+            m_selection.emplace(m_pieces);
+            return S_OK;
         });
     }
     HRESULT End() override { return S_OK; }
@@ -93,35 +99,91 @@ private:
                                 [](const OrvinStroke& stroke) { return Stroke(stroke).nRadius < 0; }))
             return E_INVALIDARG;
         return Guarded([&]() -> HRESULT {
-            if (fill) CHECK_HR(FillPlane(plane, *fill));
+            if (fill) {
+                CHECK_HR(FillPlane(plane, *fill));
+                m_selection->Forget();
+            }
             for (const OrvinStroke& stroke : strokes) CHECK_HR(Apply(Stroke(stroke), plane));
             return S_OK;
         });
     }
 
     HRESULT Apply(const Stroke& stroke, MaskPlane mask) {
-        const ColourRange range = RangeUnder(m_picture, stroke);
         if (stroke.bEverywhere) {
+            const ColourRange range = RangeUnder(m_picture, stroke);
             return ForEachRow(mask.Rect(),
                               [&](int32_t y) { MarkRange(m_picture, range, y, stroke.value, mask.Row(y)); });
         }
-        std::vector<bool> marked(mask.height);
-        const auto markOnce = [&](int32_t y) {
-            if (marked[y]) return;
-            marked[y] = true;
-            std::fill_n(m_cells.Row(y), mask.width, 0);
-            MarkRange(m_picture, range, y, 255, m_cells.Row(y));
-        };
-        const auto take = [&](RowSpan span) {
-            std::fill(mask.At(span.left, span.y), mask.At(span.right, span.y), stroke.value);
-        };
+        const PieceClick click{PiecesUnder(stroke), stroke.value == 0, stroke.nTolerance,
+                               Reach(stroke, mask)};
+        std::vector<uint8_t> inside, changes(m_pieces.Pieces().size());
+        CHECK_HR(FindInside(mask, inside));
+        for (const int32_t piece : m_selection->Click(click, inside)) changes[piece] = 1;
+        return ForEachRow(mask.Rect(), [&](int32_t y) {
+            m_pieces.ForEachRun(y, 0, mask.width, [&](int32_t left, int32_t right, int32_t piece) {
+                if (changes[piece]) std::fill(mask.At(left, y), mask.At(right, y), stroke.value);
+            });
+        });
+    }
+
+    // Those that the disc covers by more than half, and that in its middle.
+    std::vector<int32_t> PiecesUnder(const Stroke& stroke) const {
         const auto [x, y] = m_picture.Nearest(stroke.centre);
-        FloodFill(m_cells.View(), {{y, x, x + 1}}, markOnce, take);
+        const MVRECT box = GrowWithin(PixelRect(x, y), stroke.nRadius, m_picture.Rect());
+        std::map<int32_t, int32_t> covered;
+        for (int32_t row = box.top; row < box.bottom; ++row) {
+            const MVRECT chord = ChordWithin(box, row, x, y, stroke.nRadius * stroke.nRadius + 1);
+            m_pieces.ForEachRun(
+                row, chord.left, chord.right,
+                [&](int32_t left, int32_t right, int32_t piece) { covered[piece] += right - left; });
+        }
+        const int32_t middle = m_pieces.At(x, y);
+        std::vector<int32_t> pieces;
+        for (const auto& [piece, nPixels] : covered) {
+            if (piece == middle || 2 * nPixels > m_pieces.Pieces()[piece].nPixels) pieces.push_back(piece);
+        }
+        return pieces;
+    }
+
+    // Whoever clicks close beside the edge of what is selected wants to mend that edge, not to add the whole
+    // ground behind it.
+    int32_t Reach(const Stroke& stroke, ConstMaskPlane mask) const {
+        constexpr int32_t kPiecesPerSide = 3;
+        const auto isDone = [&](int32_t x, int32_t y) {
+            return (*mask.At(x, y) >= 128) == (stroke.value != 0);
+        };
+        const PixelPoint centre = m_picture.Nearest(stroke.centre);
+        if (isDone(centre.x, centre.y)) return INT_MAX;
+        const int64_t side = m_pieces.Side();
+        int64_t nearest = side * side;
+        ForEachPlace(GrowWithin(PixelRect(centre.x, centre.y), side, mask.Rect()), [&](int32_t x, int32_t y) {
+            const int64_t distance = SquaredDistance({x, y}, centre);
+            if (distance < nearest && isDone(x, y)) nearest = distance;
+        });
+        if (nearest == side * side) return INT_MAX;
+        return static_cast<int32_t>(kPiecesPerSide * std::sqrt(nearest) / side);
+    }
+
+    // The pieces of which more than half is selected.
+    HRESULT FindInside(ConstMaskPlane mask, std::vector<uint8_t>& inside) const {
+        const auto& pieces = m_pieces.Pieces();
+        std::vector<std::atomic<int32_t>> selected(pieces.size());
+        CHECK_HR(ForEachRow(mask.Rect(), [&](int32_t y) {
+            const uint8_t* const row = mask.Row(y);
+            m_pieces.ForEachRun(y, 0, mask.width, [&](int32_t left, int32_t right, int32_t piece) {
+                int32_t count = 0;
+                for (int32_t x = left; x < right; ++x) count += row[x] >> 7;
+                if (count > 0) selected[piece].fetch_add(count, std::memory_order_relaxed);
+            });
+        }));
+        inside.resize(pieces.size());
+        for (size_t i = 0; i < pieces.size(); ++i) inside[i] = 2 * selected[i] > pieces[i].nPixels;
         return S_OK;
     }
 
     ColourPlanes m_picture;
-    OwnedMask m_cells;  // what the flood may still take, in the rows that it has reached
+    Superpixels m_pieces;
+    std::optional<PieceSelection> m_selection;
 };
 
 }  // namespace

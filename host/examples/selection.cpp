@@ -31,8 +31,26 @@ void Selection(Editor& e) {
     Expose(e, SendSelection(e, mask, {.nFeather = 40}), 1.3);
 }
 
-// One click takes the sky, also between the struts.
+// Clicks on suit, helmet and face take the astronaut, and three more give back the wall and the flag.
 void MagicSelection(Editor& e) {
+    static constexpr struct {
+        double x, y, radius;
+        uint8_t bSubtract, tolerance;
+    } kClicks[] = {{.2, .6, .02, false, 100}, {.7, .85, .06, false, 60}, {.43, .25, .04, false, 100},
+                   {.25, .2, .02, true, 100}, {.04, .5, .04, true, 100}, {.015, .75, .015, true, 100}};
+    const auto tool = e.SelectionTool();
+    Canvas mask(e.Width(), e.Height());
+    Check(tool->MagicSelection_Begin(Canvas(e.PhotoPixels()).Buffer()));
+    for (const auto& [x, y, radius, bSubtract, tolerance] : kClicks) {
+        const SelectionStroke click{{e.X(x), e.Y(y), e.Length(radius)}, {bSubtract, tolerance}};
+        Check(tool->MagicSelection_Op5(&click, &mask.result));
+    }
+    Check(tool->MagicSelection_End());
+    Expose(e, SendSelection(e, mask, {.bInvert = true}), -2);
+}
+
+// One click takes the colours of the sky, also between the struts.
+void ColourSelection(Editor& e) {
     const auto tool = e.SelectionTool();
     Canvas mask(e.Width(), e.Height());
     const SelectionStroke click{{e.X(.4), e.Y(.42), e.Length(.06)}, {false, 62, true}};
@@ -70,7 +88,8 @@ void SoftSelection(Editor& e) {
 
 const Examples kExamples{
     {"selection", Selection, kLandscape},
-    {"magic_selection", MagicSelection, kLandscape},
+    {"magic_selection", MagicSelection, kPortrait},
+    {"colour_selection", ColourSelection, kLandscape},
     {"magnetic_lasso", MagneticLasso, kPortrait},
     {"soft_selection", SoftSelection, kPortrait},
 };

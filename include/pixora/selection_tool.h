@@ -52,9 +52,14 @@ struct SelectionResult {
     BufferData mask;  // pBuffer, nWidth, nHeight and nStride count
 };
 
-// One click of the magic selection. Each channel's lowest and highest value within the radius, widened by the
-// tolerance, make a range. The stroke takes the pixels inside all three ranges that join (x, y) by steps up,
-// down, left and right; with "everywhere", all of them.
+// One click of the magic selection: "this belongs to it" or, with "subtract", "this does not". It changes
+// what lies under the disc, and with it all that looks alike or can be reached without crossing an edge of
+// the picture, so that an object comes with its highlights and its fur. The tolerance says how much follows:
+// 25 is even-handed, 100 takes more, 5 less. Clicks add up: each counts until the mask contradicts it. A
+// click close beside the edge of the selection only mends the edge.
+//
+// With "everywhere" a click takes a colour instead, near and far: all pixels whose channels lie between the
+// lowest and the highest value under the disc, widened by the tolerance.
 struct SelectionStroke {
     int32_t nValues[3] = {};   // x, y, radius (0 or more)
     uint8_t byValues[3] = {};  // subtract, tolerance, everywhere
@@ -126,14 +131,15 @@ public:
     virtual HRESULT MagicSelection_Begin(const BufferData* pInput) = 0;
     virtual HRESULT MagicSelection_End() = 0;
 
-    // Sets what the stroke takes to 255 (subtract: 0) and leaves the rest of the mask.
+    // Sets what changes to 255 (subtract: 0) and leaves the rest of the mask. Between clicks the host may
+    // undo, paint and lasso in it: a click goes on from what it finds there, and begins anew in an empty one.
     virtual HRESULT MagicSelection_Op5(const SelectionStroke* pStroke, SelectionResult* pResult) = 0;
     virtual HRESULT MagicSelection_Op6() = 0;
     virtual HRESULT MagicSelection_Op7() = 0;
     virtual HRESULT MagicSelection_Op8() = 0;
     virtual HRESULT MagicSelection_Op9() = 0;
 
-    // Fills the mask with nValue (0..255) and applies nCount strokes in order: the way to undo one.
+    // Fills the mask with nValue (0..255) and makes nCount clicks anew, with the same result as one by one.
     virtual HRESULT MagicSelection_Op10(SelectionResult* pResult, const SelectionStroke* pStroke,
                                         int32_t nValue, int32_t nCount) = 0;
 

@@ -24,42 +24,86 @@ Sheet Discs(bool bSecond = false) {
 
 // ---- Magic selection ----
 
-TEST_F(Segmentation, MagicTakesWhatJoinsTheClick) {
-    const Sheet picture = Discs(true);
+Sheet Click(ISelectionTool& tool, SelectionStroke stroke, Sheet mask = Sheet()) {
+    EXPECT_EQ(S_OK, tool.MagicSelection_Op5(&stroke, mask.Result()));
+    return mask;
+}
+
+// The share of pixels that are selected in one of the masks only.
+double Difference(const Sheet& a, const Sheet& b) {
+    const Sheet apart(a.nWidth, a.nHeight,
+                      [&](int32_t x, int32_t y) { return a.At(x, y) != b.At(x, y) ? 255 : 0; });
+    return static_cast<double>(apart.Selected()) / (a.nWidth * a.nHeight);
+}
+
+// A red disc with highlights and a dark band, and a second one, on a wall; all of it with grain.
+bool InFirst(int32_t x, int32_t y) {
+    return std::hypot(x - 200, y - 150) <= 80;
+}
+bool InSecond(int32_t x, int32_t y) {
+    return std::hypot(x - 60, y - 60) <= 45;
+}
+Sheet Furry() {
+    std::minstd_rand random(7);
+    return Painted(400, 300, [&](int32_t x, int32_t y) {
+        const int32_t grain = static_cast<int32_t>(random() % 17) - 8;
+        if (!InFirst(x, y) && !InSecond(x, y)) return Rgb{120 + grain, 130 + grain, 140 + grain};
+        const int32_t light = x % 37 < 4 ? 60 : y > 170 && y < 185 ? -40 : 0;
+        return Rgb{170 + grain + light, 60 + grain + light, 50 + grain + light};
+    });
+}
+const Sheet kFirst(400, 300, [](int32_t x, int32_t y) { return InFirst(x, y) ? 255 : 0; });
+const Sheet kBoth(400, 300, [](int32_t x, int32_t y) { return InFirst(x, y) || InSecond(x, y) ? 255 : 0; });
+
+TEST_F(Segmentation, AMagicClickTakesAnObjectWithItsGrain) {
+    const Sheet picture = Furry();
     ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
     std::fill_n(picture.pBuffer, picture.nStride * picture.nHeight, 0);
-    const std::pair<SelectionStroke, int32_t> steps[] = {
-        {{{200, 150, 0}, {0, 119, 0}}, 20081},     {{{200, 150, 0}, {0, 119, 1}}, 20081 + 317},
-        {{{200, 150, 0}, {0, 120, 0}}, 400 * 300}, {{{200, 150, 80}, {1, 0, 0}}, 400 * 300 - 20081},
-        {{{200, 150, 81}, {1, 0, 0}}, 0},          {{{30, 30, 3}, {0, 0, 0}}, 317},
-    };
     Sheet mask, replayed(400, 300, 77);
     std::vector<SelectionStroke> strokes;
-    for (const auto& [stroke, nSelected] : steps) {
+    for (const auto& [stroke, expected] : {std::pair{SelectionStroke{{220, 130, 4}, {0, 25, 0}}, &kFirst},
+                                           {{{60, 60, 4}, {0, 25, 0}}, &kBoth},
+                                           {{{60, 60, 4}, {1, 25, 0}}, &kFirst}}) {
         strokes.push_back(stroke);
         EXPECT_EQ(S_OK, tool.MagicSelection_Op5(&stroke, mask.Result()));
-        EXPECT_EQ(nSelected, mask.Selected());
+        EXPECT_LT(Difference(*expected, mask), 0.005) << strokes.size();
         EXPECT_EQ(S_OK, tool.MagicSelection_Op10(replayed.Result(), strokes.data(), 0, strokes.size()));
         EXPECT_TRUE(mask == replayed) << strokes.size();
     }
 }
 
-TEST_F(Segmentation, MagicFindsItsWayThroughAMaze) {
-    std::minstd_rand random(4);
-    const Sheet open(90, 70, [&](int32_t x, int32_t) { return x == 45 || random() % 100 < 60; });
-    const Sheet picture = Painted(90, 70, [&](int32_t x, int32_t y) { return Rgb{9, open.At(x, y), 9}; });
-    Sheet expected(90, 70, 77), mask = expected;
-    const std::function<void(int32_t, int32_t)> visit = [&](int32_t x, int32_t y) {
-        if (x < 0 || y < 0 || x >= 90 || y >= 70 || !open.At(x, y) ||
-            std::exchange(expected.At(x, y), 255) == 255)
-            return;
-        for (const int32_t d : {-1, 1}) visit(x + d, y), visit(x, y + d);
-    };
-    visit(45, 30);
-    const SelectionStroke click{{45, 30, 0}};
+// Hosts undo, paint and lasso between clicks.
+TEST_F(Segmentation, MagicGoesOnFromTheMaskOfTheHost) {
+    const Sheet picture = Discs(true);
+    const SelectionStroke large{{200, 150, 4}, {0, 25, 0}}, small{{30, 30, 2}, {0, 25, 0}};
     ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
-    EXPECT_EQ(S_OK, tool.MagicSelection_Op5(&click, mask.Result()));
-    EXPECT_TRUE(expected == mask);
+    const Sheet fresh = Click(tool, small);
+    const Sheet largeOnly = Click(tool, large);
+    EXPECT_TRUE(fresh == Click(tool, small)) << "an empty mask begins anew";
+
+    ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+    const Sheet drawn(400, 300, [&](int32_t x, int32_t y) { return fresh.At(x, y) | largeOnly.At(x, y); });
+    EXPECT_TRUE(largeOnly == Click(tool, {{30, 30, 2}, {1, 25, 0}}, drawn)) << "what a lasso drew stays";
+}
+
+TEST_F(Segmentation, ToleranceMakesAMagicClickLarger) {
+    const Sheet picture = Painted(400, 300, [](int32_t x, int32_t) { return Rgb{x / 2, 90, 200 - x / 2}; });
+    ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+    int64_t smaller = 0;
+    for (const uint8_t tolerance : {0, 25, 60, 255}) {
+        const int64_t selected = Click(tool, {{200, 150, 4}, {0, tolerance, 0}}).Selected();
+        EXPECT_GT(selected, smaller) << int32_t{tolerance};
+        smaller = selected;
+    }
+}
+
+TEST_F(Segmentation, MagicTakesAColourEverywhere) {
+    const Sheet picture = Discs(true);
+    ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+    EXPECT_EQ(20081 + 317, Click(tool, {{200, 150, 0}, {0, 119, 1}}).Selected());
+    EXPECT_EQ(400 * 300, Click(tool, {{200, 150, 0}, {0, 120, 1}}).Selected());
+    EXPECT_EQ(400 * 300 - 20081 - 317,
+              Click(tool, {{200, 150, 80}, {1, 0, 1}}, Sheet(400, 300, 255)).Selected());
 }
 
 // ---- Magnetic lasso ----

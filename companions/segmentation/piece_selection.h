@@ -1,0 +1,47 @@
+#pragma once
+
+#include <climits>
+
+#include "least_cut.h"
+#include "superpixels.h"
+
+namespace pixora::segmentation {
+
+struct PieceClick {
+    std::vector<int32_t> pieces;  // that lie under it
+    bool bSubtract = false;
+    int32_t nTolerance = 25;   // more makes what it changes larger
+    int32_t nReach = INT_MAX;  // how many pieces away it may change something
+};
+
+// Clicks on the pieces of a picture, which say what lies inside an object and what does not. All others
+// follow by their colour, and by their ways to the clicks, which are long where they cross edges.
+class PieceSelection {
+public:
+    explicit PieceSelection(const Superpixels& picture);
+
+    void Forget() { m_seeds.assign(m_picture.Pieces().size(), Seed::None); }
+
+    // Answers the pieces that change sides, and those under the click. inside[i] is 1 for a selected piece;
+    // earlier clicks that it contradicts are forgotten.
+    std::vector<int32_t> Click(const PieceClick& click, const std::vector<uint8_t>& inside);
+
+private:
+    enum class Seed : uint8_t { None, Inside, Outside };
+    using Marks = std::vector<uint8_t>;  // one for each piece
+
+    int32_t Count() const { return static_cast<int32_t>(m_seeds.size()); }
+    std::vector<int32_t> Seeds(Seed kind) const;
+    void ForgetContradicted(const Marks& inside);
+    std::vector<int32_t> ReachFrom(std::vector<int32_t> pieces, Marks among, int32_t nSteps = INT_MAX) const;
+    std::vector<float> WaysFrom(std::span<const int32_t> seeds, std::span<const int32_t> guessed,
+                                Seed barred) const;
+    std::vector<float> ColourDistances(std::span<const int32_t> examples) const;
+    Marks Cut(const Marks& inside, const Marks& drawn, float fLeaning) const;
+
+    const Superpixels& m_picture;
+    std::vector<CutLink> m_links;
+    std::vector<Seed> m_seeds;
+};
+
+}  // namespace pixora::segmentation

@@ -1,0 +1,445 @@
+#include "superpixels.h"
+
+#include <cmath>
+#include <limits>
+#include <numeric>
+
+#include "pixel/srgb_curve.h"
+#include "runtime/check.h"
+#include "runtime/each_row.h"
+
+namespace pixora {
+namespace {
+
+// Whole numbers, so that sums do not depend on their order.
+constexpr int32_t kLabUnit = 64;
+using LabSamples = std::array<const int16_t*, 3>;
+
+struct Centre {
+    std::array<float, 3> colour;  // in Lab units
+    float x, y;
+};
+
+}  // namespace
+}  // namespace pixora
+
+#define PIXORA_INL "superpixels.inl"
+#include "runtime/instruction_sets.inl"
+
+namespace pixora::segmentation {
+namespace {
+
+constexpr int32_t kPieces = 4000;
+constexpr int32_t kRounds = 6;
+constexpr float kCompactness = 10;  // the colour distance that weighs as much as the side of a cell
+
+// More samples along the side of a cell would move its centre by less than a pixel.
+constexpr int32_t kSamplesPerSide = 12;
+
+class LabTables {
+public:
+    LabTables() {
+        for (int32_t i = 0; i < 256; ++i) m_linear[i] = static_cast<float>(DecodeSRGB(i / 255.0));
+        for (int32_t i = 0; i <= kSteps; ++i) {
+            const double t = static_cast<double>(i) / kSteps;
+            m_roots[i] =
+                static_cast<float>(kLabUnit * (t > 0.008856 ? std::cbrt(t) : 7.787 * t + 16 / 116.0));
+        }
+    }
+
+    std::array<int16_t, 3> Convert(uint8_t blue, uint8_t green, uint8_t red) const {
+        const float b = m_linear[blue], g = m_linear[green], r = m_linear[red];
+        const float x = Root(0.4339f * r + 0.3762f * g + 0.1899f * b),
+                    y = Root(0.2126f * r + 0.7152f * g + 0.0722f * b),
+                    z = Root(0.0177f * r + 0.1095f * g + 0.8728f * b);
+        return {Whole(116 * y - 16 * kLabUnit), Whole(500 * (x - y)), Whole(200 * (y - z))};
+    }
+
+private:
+    static constexpr int32_t kSteps = 4096;
+
+    float Root(float t) const { return m_roots[static_cast<int32_t>(t * (kSteps - 1) + 0.5f)]; }
+    static int16_t Whole(float value) { return static_cast<int16_t>(value); }
+
+    std::array<float, 256> m_linear;
+    std::array<float, kSteps + 1> m_roots;
+};
+
+// Some samples of a row.
+class LabRow {
+public:
+    void Take(const ColourPlanes& picture, int32_t y, int32_t first, int32_t step) {
+        static const LabTables tables;
+        const int32_t count = (picture.Rect().Width() - first + step - 1) / step;
+        for (auto& samples : m_samples) samples.resize(count);
+        const uint8_t *const blue = picture.Row(0, y) + first, *const green = picture.Row(1, y) + first,
+                             *const red = picture.Row(2, y) + first;
+        for (int32_t i = 0; i < count; ++i) {
+            const auto colour = tables.Convert(blue[step * i], green[step * i], red[step * i]);
+            for (int32_t c = 0; c < 3; ++c) m_samples[c][i] = colour[c];
+        }
+    }
+    LabSamples From(int32_t i) const { return {&m_samples[0][i], &m_samples[1][i], &m_samples[2][i]}; }
+
+private:
+    std::array<std::vector<int16_t>, 3> m_samples;
+};
+
+struct ColourSums {
+    std::array<int64_t, 3> colour{};
+    int64_t x = 0, y = 0, count = 0;
+};
+
+// Cells of equal size, and a centre for each, which gathers the pixels around it that resemble it.
+class Cells {
+public:
+    explicit Cells(const ColourPlanes& picture)
+        : m_picture(picture), m_width(picture.Rect().Width()), m_height(picture.Rect().Height()) {
+        const double area = static_cast<double>(m_width) * m_height;
+        m_side = std::max(static_cast<int32_t>(std::lround(std::sqrt(area / kPieces))), 4);
+        m_columns = std::max((m_width + m_side / 2) / m_side, 1);
+        m_rows = std::max((m_height + m_side / 2) / m_side, 1);
+        m_weight = std::pow(kLabUnit * kCompactness / static_cast<float>(m_side), 2.0f);
+    }
+
+    int32_t Side() const { return m_side; }
+
+    HRESULT FindCentres() {
+        const int32_t step = std::max(m_side / kSamplesPerSide, 1), first = step / 2;
+        std::vector<LabRow> samples((m_height - first + step - 1) / step);
+        CHECK_HR(ForEachRow({0, 0, 1, static_cast<int32_t>(samples.size())},
+                            [&](int32_t i) { samples[i].Take(m_picture, first + step * i, first, step); }));
+        const auto sampleAt = [=](int32_t place) { return std::max(place - first + step - 1, 0) / step; };
+
+        for (int32_t row = 0; row < m_rows; ++row) {
+            for (int32_t column = 0; column < m_columns; ++column) {
+                const int32_t x = (Left(column) + Left(column + 1)) / 2, y = (Top(row) + Top(row + 1)) / 2;
+                LabRow pixel;
+                pixel.Take(m_picture, y, x, m_width);
+                const LabSamples colour = pixel.From(0);
+                m_centres.push_back({{float(*colour[0]), float(*colour[1]), float(*colour[2])},
+                                     static_cast<float>(x),
+                                     static_cast<float>(y)});
+            }
+        }
+
+        std::vector<std::array<ColourSums, 9>> sums(m_centres.size());
+        for (int32_t round = 1; round < kRounds; ++round) {
+            CHECK_HR(RunParts(m_rows, [&](int32_t row) {
+                Finder finder(*this);
+                for (int32_t column = 0; column < m_columns; ++column) sums[row * m_columns + column] = {};
+                for (int32_t j = sampleAt(Top(row)); j < sampleAt(Top(row + 1)); ++j) {
+                    for (int32_t column = 0; column < m_columns; ++column) {
+                        const int32_t left = sampleAt(Left(column)), end = sampleAt(Left(column + 1));
+                        const LabSamples colours = samples[j].From(left);
+                        const int32_t y = first + step * j;
+                        const int32_t* const nearest =
+                            finder.Find(colours, column, row, end - left, first + step * left, step, y);
+                        for (int32_t i = 0; i < end - left; ++i) {
+                            ColourSums& sum = sums[row * m_columns + column][nearest[i]];
+                            for (int32_t c = 0; c < 3; ++c) sum.colour[c] += colours[c][i];
+                            sum.x += first + step * (left + i);
+                            sum.y += y;
+                            ++sum.count;
+                        }
+                    }
+                }
+                return S_OK;
+            }));
+            MoveCentres(sums);
+        }
+        return S_OK;
+    }
+
+    // Gives each pixel of a row the number of its centre.
+    class Finder {
+    public:
+        explicit Finder(const Cells& cells)
+            : m_cells(cells), m_least(cells.m_width), m_nearest(cells.m_width) {}
+
+        // Numbers count among the centres around the cell.
+        const int32_t* Find(const LabSamples& colours, int32_t column, int32_t row, int32_t count, int32_t x,
+                            int32_t step, int32_t y) {
+            m_count = 0;
+            m_cells.ForEachAround(column, row, [&](int32_t centre) { m_around[m_count++] = centre; });
+            std::array<const Centre*, 9> centres;
+            for (int32_t i = 0; i < m_count; ++i) centres[i] = &m_cells.m_centres[m_around[i]];
+            m_find(colours, count, static_cast<float>(x), static_cast<float>(step), centres.data(), m_count,
+                   static_cast<float>(y), m_cells.m_weight, m_least.data(), m_nearest.data());
+            return m_nearest.data();
+        }
+
+        void FindRow(const LabRow& colours, int32_t y, int32_t* __restrict numbers) {
+            const int32_t row = static_cast<int32_t>(int64_t{y} * m_cells.m_rows / m_cells.m_height);
+            for (int32_t column = 0; column < m_cells.m_columns; ++column) {
+                const int32_t left = m_cells.Left(column), right = m_cells.Left(column + 1);
+                const int32_t* const nearest =
+                    Find(colours.From(left), column, row, right - left, left, 1, y);
+                for (int32_t x = left; x < right; ++x) numbers[x] = m_around[nearest[x - left]];
+            }
+        }
+
+    private:
+        const Cells& m_cells;
+        const decltype(&plain::FindNearest) m_find = INSTRUCTION_SETS(FindNearest)::Choose();
+        std::array<int32_t, 9> m_around;
+        int32_t m_count = 0;
+        std::vector<float> m_least;
+        std::vector<int32_t> m_nearest;
+    };
+
+private:
+    static int32_t Share(int32_t i, int32_t count, int32_t length) {
+        return static_cast<int32_t>((int64_t{i} * length + count - 1) / count);
+    }
+    int32_t Left(int32_t column) const { return Share(column, m_columns, m_width); }
+    int32_t Top(int32_t row) const { return Share(row, m_rows, m_height); }
+
+    template <class Visit>
+    void ForEachAround(int32_t column, int32_t row, Visit visit) const {
+        for (int32_t j = std::max(row - 1, 0); j <= std::min(row + 1, m_rows - 1); ++j) {
+            for (int32_t i = std::max(column - 1, 0); i <= std::min(column + 1, m_columns - 1); ++i)
+                visit(j * m_columns + i);
+        }
+    }
+
+    void MoveCentres(const std::vector<std::array<ColourSums, 9>>& sums) {
+        std::vector<ColourSums> totals(m_centres.size());
+        for (int32_t cell = 0; cell < static_cast<int32_t>(sums.size()); ++cell) {
+            int32_t i = 0;
+            ForEachAround(cell % m_columns, cell / m_columns, [&](int32_t centre) {
+                const ColourSums& part = sums[cell][i++];
+                ColourSums& total = totals[centre];
+                for (int32_t c = 0; c < 3; ++c) total.colour[c] += part.colour[c];
+                total.x += part.x;
+                total.y += part.y;
+                total.count += part.count;
+            });
+        }
+        for (size_t i = 0; i < totals.size(); ++i) {
+            const ColourSums& total = totals[i];
+            if (total.count == 0) continue;
+            const auto mean = [&](int64_t sum) {
+                return static_cast<float>(static_cast<double>(sum) / static_cast<double>(total.count));
+            };
+            m_centres[i] = {{mean(total.colour[0]), mean(total.colour[1]), mean(total.colour[2])},
+                            mean(total.x),
+                            mean(total.y)};
+        }
+    }
+
+    const ColourPlanes& m_picture;
+    const int32_t m_width, m_height;
+    int32_t m_side, m_columns, m_rows;
+    float m_weight;
+    std::vector<Centre> m_centres;
+};
+
+using Run = Superpixels::Run;
+
+// What the runs of one band have, besides their places.
+struct Band {
+    std::vector<Run> runs;                        // with the numbers of their centres
+    std::vector<std::array<int32_t, 3>> colours;  // their sums
+    std::vector<size_t> rowEnds;
+};
+
+void AddRuns(const LabRow& colours, std::span<const int32_t> numbers, Band& band) {
+    const LabSamples samples = colours.From(0);
+    const int32_t width = static_cast<int32_t>(numbers.size());
+    for (int32_t x = 0; x < width;) {
+        const int32_t left = x, number = numbers[x];
+        std::array<int32_t, 3> sums{};
+        for (; x < width && numbers[x] == number; ++x) {
+            for (int32_t c = 0; c < 3; ++c) sums[c] += samples[c][x];
+        }
+        band.runs.push_back({left, number});
+        band.colours.push_back(sums);
+    }
+    band.rowEnds.push_back(band.runs.size());
+}
+
+// Calls visit(above, below, pixels) for the runs of two rows that touch. Both end at the same column.
+template <class Visit>
+void ForEachTouch(std::span<const Run> runs, size_t above, size_t below, size_t end, int32_t width,
+                  Visit visit) {
+    const size_t aboveEnd = below;
+    for (int32_t x = 0; x < width;) {
+        const int32_t stopAbove = above + 1 < aboveEnd ? runs[above + 1].left : width;
+        const int32_t stopBelow = below + 1 < end ? runs[below + 1].left : width;
+        const int32_t stop = std::min(stopAbove, stopBelow);
+        visit(above, below, stop - x);
+        above += stopAbove == stop;
+        below += stopBelow == stop;
+        x = stop;
+    }
+}
+
+// Sets of runs, each named by its first.
+class RunSets {
+public:
+    explicit RunSets(size_t count) : m_parents(count) { std::iota(m_parents.begin(), m_parents.end(), 0); }
+
+    uint32_t Find(uint32_t run) {
+        while (m_parents[run] != run) run = m_parents[run] = m_parents[m_parents[run]];
+        return run;
+    }
+    void Join(uint32_t a, uint32_t b) {
+        a = Find(a);
+        b = Find(b);
+        m_parents[std::max(a, b)] = std::min(a, b);
+    }
+
+private:
+    std::vector<uint32_t> m_parents;
+};
+
+}  // namespace
+
+HRESULT Superpixels::Make(const ColourPlanes& picture) {
+    const MVRECT rect = picture.Rect();
+    const int32_t width = rect.Width(), height = rect.Height();
+    Cells cells(picture);
+    CHECK_HR(cells.FindCentres());
+    m_nSide = cells.Side();
+
+    const int32_t bandCount = RegionPartCount();
+    std::vector<Band> bands(bandCount);
+    CHECK_HR(ForEachBand(rect, bandCount, [&](const MVRECT& rows, int32_t index) {
+        Cells::Finder finder(cells);
+        LabRow colours;
+        std::vector<int32_t> numbers(width);
+        for (int32_t y = rows.top; y < rows.bottom; ++y) {
+            colours.Take(picture, y, 0, 1);
+            finder.FindRow(colours, y, numbers.data());
+            AddRuns(colours, numbers, bands[index]);
+        }
+        return S_OK;
+    }));
+
+    std::vector<std::array<int32_t, 3>> colours;
+    m_runs.clear();
+    m_firstRuns.assign(1, 0);
+    for (const Band& band : bands) {
+        for (const size_t end : band.rowEnds) m_firstRuns.push_back(m_runs.size() + end);
+        m_runs.insert(m_runs.end(), band.runs.begin(), band.runs.end());
+        colours.insert(colours.end(), band.colours.begin(), band.colours.end());
+    }
+
+    const auto forEachTouch = [&](int32_t y, auto visit) {
+        ForEachTouch(m_runs, m_firstRuns[y - 1], m_firstRuns[y], m_firstRuns[y + 1], width, visit);
+    };
+    RunSets sets(m_runs.size());
+    const auto joinRow = [&](int32_t y) {
+        forEachTouch(y, [&](size_t above, size_t below, int32_t) {
+            if (m_runs[above].piece == m_runs[below].piece) sets.Join(above, below);
+        });
+    };
+    // Sets of different bands have no runs in common, until the seams join them.
+    CHECK_HR(ForEachBand(rect, bandCount, [&](const MVRECT& rows, int32_t) {
+        for (int32_t y = rows.top + 1; y < rows.bottom; ++y) joinRow(y);
+        return S_OK;
+    }));
+    for (int32_t i = 1; i < bandCount; ++i) {
+        const MVRECT rows = SplitRows(rect, i, bandCount);
+        if (!rows.IsEmpty() && rows.top > 0) joinRow(rows.top);
+    }
+
+    // A set too small for a piece joins the one left of its first pixel, or else above it.
+    std::vector<int32_t> sizes(m_runs.size());
+    const auto endOf = [&](int32_t y, size_t run) {
+        return run + 1 < m_firstRuns[y + 1] ? m_runs[run + 1].left : width;
+    };
+    for (int32_t y = 0; y < height; ++y) {
+        for (size_t run = m_firstRuns[y]; run < m_firstRuns[y + 1]; ++run)
+            sizes[sets.Find(run)] += endOf(y, run) - m_runs[run].left;
+    }
+    const int32_t smallest = m_nSide * m_nSide / 5;
+    std::vector<std::array<int64_t, 3>> sums;
+    m_pieces.clear();
+    for (int32_t y = 0; y < height; ++y) {
+        const size_t above = y > 0 ? m_firstRuns[y - 1] : 0;
+        for (size_t run = m_firstRuns[y]; run < m_firstRuns[y + 1]; ++run) {
+            const int32_t left = m_runs[run].left, right = endOf(y, run);
+            const size_t first = sets.Find(run);
+            int32_t& piece = m_runs[run].piece;
+            if (first != run) {
+                piece = m_runs[first].piece;
+            } else if (sizes[run] >= smallest || run == 0) {
+                piece = static_cast<int32_t>(m_pieces.size());
+                m_pieces.emplace_back();
+                sums.emplace_back();
+            } else if (left > 0) {
+                piece = m_runs[run - 1].piece;
+            } else {
+                piece = m_runs[above].piece;
+            }
+            m_pieces[piece].nPixels += right - left;
+            m_pieces[piece].bAtBorder |= left == 0 || right == width || y == 0 || y == height - 1;
+            for (int32_t c = 0; c < 3; ++c) sums[piece][c] += colours[run][c];
+        }
+    }
+    for (size_t i = 0; i < m_pieces.size(); ++i) {
+        for (int32_t c = 0; c < 3; ++c) {
+            m_pieces[i].colour[c] = static_cast<float>(static_cast<double>(sums[i][c]) /
+                                                       (double{kLabUnit} * m_pieces[i].nPixels));
+        }
+    }
+    MeasureBorders(width);
+    return S_OK;
+}
+
+void Superpixels::MeasureBorders(int32_t width) {
+    struct Shared {
+        int32_t neighbour;
+        int32_t pixels;
+    };
+    std::vector<std::vector<Shared>> shared(m_pieces.size());  // with the neighbours of higher number
+    const auto add = [&](int32_t a, int32_t b, int32_t pixels) {
+        if (a == b) return;
+        std::vector<Shared>& list = shared[std::min(a, b)];
+        const int32_t neighbour = std::max(a, b);
+        const auto known = std::ranges::find(list, neighbour, &Shared::neighbour);
+        if (known == list.end()) {
+            list.push_back({neighbour, pixels});
+        } else {
+            known->pixels += pixels;
+        }
+    };
+    for (size_t y = 0; y + 1 < m_firstRuns.size(); ++y) {
+        for (size_t run = m_firstRuns[y] + 1; run < m_firstRuns[y + 1]; ++run)
+            add(m_runs[run - 1].piece, m_runs[run].piece, 1);
+        if (y == 0) continue;
+        ForEachTouch(m_runs, m_firstRuns[y - 1], m_firstRuns[y], m_firstRuns[y + 1], width,
+                     [&](size_t above, size_t below, int32_t pixels) {
+                         add(m_runs[above].piece, m_runs[below].piece, pixels);
+                     });
+    }
+
+    m_firstBorders.assign(m_pieces.size() + 1, 0);
+    for (size_t piece = 0; piece < shared.size(); ++piece) {
+        std::ranges::sort(shared[piece], {}, &Shared::neighbour);
+        m_firstBorders[piece + 1] += static_cast<int32_t>(shared[piece].size());
+        for (const Shared& s : shared[piece]) ++m_firstBorders[s.neighbour + 1];
+    }
+    std::partial_sum(m_firstBorders.begin(), m_firstBorders.end(), m_firstBorders.begin());
+    m_borders.resize(m_firstBorders.back());
+    std::vector<int32_t> next(m_firstBorders.begin(), m_firstBorders.end() - 1);
+    double distances = 0, squares = 0, pixels = 0;
+    for (int32_t piece = 0; piece < static_cast<int32_t>(shared.size()); ++piece) {
+        for (const auto& [neighbour, length] : shared[piece]) {
+            const float square = SquaredDistance(m_pieces[piece].colour, m_pieces[neighbour].colour);
+            const float distance = std::sqrt(square), share = static_cast<float>(length) / m_nSide;
+            const int32_t here = next[piece]++, there = next[neighbour]++;
+            m_borders[here] = {neighbour, there, share, distance};
+            m_borders[there] = {piece, here, share, distance};
+            distances += double{distance} * length;
+            squares += double{square} * length;
+            pixels += length;
+        }
+    }
+    m_meanDistance = pixels > 0 ? static_cast<float>(distances / pixels) : 0;
+    m_meanSquare = pixels > 0 ? static_cast<float>(squares / pixels) : 0;
+}
+
+}  // namespace pixora::segmentation
