@@ -1,5 +1,7 @@
 #include "selection_tools.h"
 
+#include <algorithm>
+
 namespace pixora::host {
 
 Canvas::Canvas(int32_t width, int32_t height, PixelFormat format) {
@@ -21,6 +23,19 @@ Canvas::Canvas(const BufferData& picture) : Canvas(picture.nWidth, picture.nHeig
             for (int32_t colour = 0; colour < 3; ++colour) *to++ = upperByte[colour * bytes];
         }
     }
+}
+
+void SelectByClicks(ISelectionTool& tool, const BufferData& picture, std::span<const MagicClick> clicks,
+                    Canvas& mask) {
+    const int32_t width = picture.nWidth, height = picture.nHeight;
+    Check(tool.MagicSelection_Begin(Canvas(picture).Buffer()));
+    for (const auto& [x, y, radius, bSubtract, tolerance] : clicks) {
+        const SelectionStroke stroke{{static_cast<int32_t>(x * width), static_cast<int32_t>(y * height),
+                                      static_cast<int32_t>(radius * std::max(width, height))},
+                                     {bSubtract, tolerance}};
+        Check(tool.MagicSelection_Op5(&stroke, &mask.result));
+    }
+    Check(tool.MagicSelection_End());
 }
 
 MaskRef SendSelection(Editor& e, const Canvas& mask, SelectionMaskInfo info) {

@@ -1,6 +1,7 @@
 // What a photo program keeps around the selection tools.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "editor.h"
@@ -18,6 +19,21 @@ struct Canvas {
     std::vector<uint8_t> samples;
     SelectionResult result;
 };
+
+// A click of the magic selection. Place and radius are shares of the picture.
+struct MagicClick {
+    double x, y, radius;
+    uint8_t bSubtract, tolerance;
+};
+
+// Selects with some clicks in a picture of the mask's size.
+void SelectByClicks(ISelectionTool& tool, const BufferData& picture, std::span<const MagicClick> clicks,
+                    Canvas& mask);
+
+// On suit, helmet and face of the sample portrait; three more give back the wall and the flag.
+inline constexpr MagicClick kAstronaut[] = {{.2, .6, .02, false, 100},   {.7, .85, .06, false, 60},
+                                            {.43, .25, .04, false, 100}, {.25, .2, .02, true, 100},
+                                            {.04, .5, .04, true, 100},   {.015, .75, .015, true, 100}};
 
 // Sends the path of a mask that has the size of the photo.
 MaskRef SendSelection(Editor& e, const Canvas& mask, SelectionMaskInfo info = {});

@@ -1,7 +1,5 @@
 #include "cheapest_way.h"
 
-#include <cstdlib>
-
 #include "pixel/places.h"
 #include "runtime/rect.h"
 
@@ -36,7 +34,7 @@ public:
                 static_cast<uint16_t>(1024 / (4 + static_cast<int32_t>(fPull * static_cast<float>(e))));
         for (int32_t y = box.top; y < box.bottom; ++y) {
             for (int32_t x = box.left; x < box.right; ++x)
-                *At({x, y}) = {UINT32_MAX, weights[EdgeStrength(picture, x, y)]};
+                *At({x, y}) = {UINT32_MAX, weights[StrongestGradient(picture, x, y).Strength()]};
         }
     }
 
@@ -71,10 +69,11 @@ private:
 
 }  // namespace
 
-int32_t EdgeStrength(const ColourPlanes& picture, int32_t x, int32_t y) {
+Gradient StrongestGradient(const ColourPlanes& picture, int32_t x, int32_t y) {
     const auto [left, top] = NearestPixel(picture.Rect(), x - 1, y - 1);
     const auto [right, bottom] = NearestPixel(picture.Rect(), x + 1, y + 1);
-    int32_t strongest = 0;
+    Gradient strongest{};
+    int32_t most = 0;
     for (int32_t c = 0; c < 3; ++c) {
         const uint8_t *above = picture.Row(c, top), *here = picture.Row(c, y),
                       *below = picture.Row(c, bottom);
@@ -82,9 +81,12 @@ int32_t EdgeStrength(const ColourPlanes& picture, int32_t x, int32_t y) {
             above[right] - above[left] + 2 * (here[right] - here[left]) + below[right] - below[left];
         const int32_t gy =
             below[left] - above[left] + 2 * (below[x] - above[x]) + below[right] - above[right];
-        strongest = std::max(strongest, std::abs(gx) + std::abs(gy));
+        const int32_t sum = std::abs(gx) + std::abs(gy);
+        if (sum <= most) continue;
+        most = sum;
+        strongest = {gx, gy};
     }
-    return std::min(strongest / 4, 255);
+    return strongest;
 }
 
 Way FindCheapestWay(const ColourPlanes& picture, PixelPoint from, PixelPoint to, const WayRules& rules) {

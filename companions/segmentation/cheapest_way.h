@@ -1,6 +1,8 @@
 // Ways that cling to the edges of a picture.
 #pragma once
 
+#include <algorithm>
+#include <cstdlib>
 #include <vector>
 
 #include "colour_planes.h"
@@ -15,8 +17,13 @@ struct WayRules {
     float fPull = 1.0f;    // 0 makes edges no cheaper than anything else
 };
 
-// (|gx| + |gy|) / 4 of the Sobel filter in the strongest colour, at most 255, with the border repeated.
-int32_t EdgeStrength(const ColourPlanes& picture, int32_t x, int32_t y);
+// Of the Sobel filter in the strongest colour, with the border repeated.
+struct Gradient {
+    int32_t gx, gy;
+
+    int32_t Strength() const { return std::min((std::abs(gx) + std::abs(gy)) / 4, 255); }
+};
+Gradient StrongestGradient(const ColourPlanes& picture, int32_t x, int32_t y);
 
 Way FindCheapestWay(const ColourPlanes& picture, PixelPoint from, PixelPoint to, const WayRules& rules);
 

@@ -15,6 +15,12 @@ public:
     // E_INVALIDARG for a picture without pixels, or a stride shorter than a row.
     HRESULT Take(const OrvinImage& image);
 
+    // Every so many pixels of every so many rows.
+    HRESULT TakeSome(const ColourPlanes& picture, int32_t nFirst, int32_t nStep);
+
+    // A part of a picture, each pixel mixed with its neighbours.
+    HRESULT TakeSmoothed(const ColourPlanes& picture, const MVRECT& part);
+
     MVRECT Rect() const { return m_planes[0].Rect(); }
     PixelPoint Nearest(const OrvinPoint& point) const { return NearestPixel(Rect(), point.x, point.y); }
     const uint8_t* Row(int32_t colour, int32_t y) const { return m_planes[colour].Row(y); }

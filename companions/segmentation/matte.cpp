@@ -14,6 +14,7 @@ struct MatteJob {
         : picture(guide),
           hard(mask),
           recipe(steps),
+          guided(guide, mask, steps.nRadius, steps.fSoftness),
           nFeather(steps.fFeatherShare > 0 ? steps.nFeatherRadius : 0) {
         for (int32_t value = 0; value < 256; ++value) {
             contrast[value] = Round<uint8_t>(steps.nLevel + double{steps.fGain} * (value - steps.nLevel));
@@ -22,11 +23,12 @@ struct MatteJob {
     }
 
     // How far a sample of the hard mask is felt.
-    int32_t Reach() const { return 2 * recipe.nRadius + nFeather; }
+    int32_t Reach() const { return guided.Reach() + nFeather; }
 
     const ColourPlanes& picture;
     ConstMaskPlane hard;
     const MatteRecipe& recipe;
+    GuidedMask guided;
     int32_t nFeather;
     std::array<uint8_t, 256> contrast, finish;
 };
@@ -54,7 +56,7 @@ public:
         m_samples.resize(static_cast<size_t>(area.Width()) * area.Height());
         const MaskPlane guided{m_samples.data(), area.Width(), area.Height(),
                                static_cast<size_t>(area.Width())};
-        m_filter.Run(m_job.picture, m_job.hard, m_job.recipe.nRadius, m_job.recipe.fSoftness, area, guided);
+        m_filter.Run(m_job.guided, area, guided);
         for (uint8_t& sample : m_samples) sample = m_job.contrast[sample];
 
         const MVRECT inner = RelativeTo(tile, area);
@@ -79,7 +81,8 @@ HRESULT MakeMatte(const ColourPlanes& picture, ConstMaskPlane hard, const MatteR
                   const MVRECT& rect, MaskPlane output) {
     OwnedMask copy;
     CHECK_HR(KeepApart(hard, output, copy));
-    const MatteJob job(picture, hard, recipe);
+    MatteJob job(picture, hard, recipe);
+    CHECK_HR(job.guided.TakeSamples());
 
     // Smaller tiles follow the edge more closely, but each is worked with its margin.
     const int32_t side = std::clamp(2 * job.Reach(), 64, 256);

@@ -7,8 +7,8 @@ namespace pixora::segmentation {
 // The steps from a hard mask to its matte, in their order.
 struct MatteRecipe {
     int32_t nRadius = 0;  // of the guided filter
-    float fSoftness = 5;
-    float fGain = 1;  // contrast around the level
+    float fSoftness = 2;
+    float fGain = 1.3f;  // contrast around the level
     int32_t nLevel = 128;
     float fFeatherShare = 0;  // of a box blur that is mixed in
     int32_t nFeatherRadius = 0;

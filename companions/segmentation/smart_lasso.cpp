@@ -1,4 +1,6 @@
 // The magnetic lasso: anchors, joined by the cheapest ways.
+#include <cmath>
+#include <limits>
 #include <optional>
 
 #include "cheapest_way.h"
@@ -17,6 +19,23 @@ constexpr int32_t kSnapReach = 10;
 size_t IndexOfNearest(std::span<const PixelPoint> points, PixelPoint to) {
     return std::ranges::min_element(points, {}, [to](PixelPoint p) { return SquaredDistance(p, to); }) -
            points.begin();
+}
+
+// Little on the ridge of a clear edge, 0.9 where there is none.
+float SnapCost(const ColourPlanes& picture, int32_t x, int32_t y) {
+    const Gradient gradient = StrongestGradient(picture, x, y);
+    const int32_t strength = gradient.Strength(), across = std::abs(gradient.gx),
+                  down = std::abs(gradient.gy);
+    const int32_t dx = 2 * across < down ? 0 : gradient.gx < 0 ? -1 : 1;
+    const int32_t dy = 2 * down < across ? 0 : gradient.gy < 0 ? -1 : 1;
+    const auto strengthAt = [&](int32_t u, int32_t v) {
+        const PixelPoint place = NearestPixel(picture.Rect(), u, v);
+        return StrongestGradient(picture, place.x, place.y).Strength();
+    };
+    // Two pixels share the ridge of a step, up to a rounding.
+    const int32_t beside = std::max(strengthAt(x - dx, y - dy), strengthAt(x + dx, y + dy));
+    const bool bRidge = strength > 0 && strength + 1 >= beside;
+    return (bRidge ? 0 : 0.45f) + 0.45f * (1 - std::min(static_cast<float>(strength) / 20, 1.0f));
 }
 
 class SmartLasso final : public ISmartLasso {
@@ -43,18 +62,23 @@ public:
 
     HRESULT Op9(OrvinPoint& edge, const OrvinPoint& point) override {
         const PixelPoint centre = m_picture.Nearest(point);
-        const MVRECT box = GrowWithin(PixelRect(centre.x, centre.y), kSnapReach, m_picture.Rect());
-        std::pair<int32_t, int64_t> best{-1, 0};
-        for (int32_t y = box.top; y < box.bottom; ++y) {
-            for (int32_t x = box.left; x < box.right; ++x) {
+        const MVRECT pixel = PixelRect(centre.x, centre.y), all = m_picture.Rect();
+        const MVRECT part = GrowWithin(pixel, kSnapReach + 2, all);
+        return Guarded([&]() -> HRESULT {
+            ColourPlanes smoothed;
+            CHECK_HR(smoothed.TakeSmoothed(m_picture, part));
+            float least = std::numeric_limits<float>::max();
+            ForEachPlace(GrowWithin(pixel, kSnapReach, all), [&](int32_t x, int32_t y) {
                 const int64_t distance = SquaredDistance({x, y}, centre);
-                const std::pair merit{EdgeStrength(m_picture, x, y), -distance};
-                if (distance > kSnapReach * kSnapReach || merit <= best) continue;
-                best = merit;
+                if (distance > kSnapReach * kSnapReach) return;
+                const float cost = SnapCost(smoothed, x - part.left, y - part.top) +
+                                   0.07f * std::sqrt(static_cast<float>(distance));
+                if (cost >= least) return;
+                least = cost;
                 edge = {x, y};
-            }
-        }
-        return S_OK;
+            });
+            return S_OK;
+        });
     }
 
     HRESULT Op10(uint64_t, LassoPoint& anchor, const OrvinPoint& point, int32_t nReach) override {

@@ -31,21 +31,10 @@ void Selection(Editor& e) {
     Expose(e, SendSelection(e, mask, {.nFeather = 40}), 1.3);
 }
 
-// Clicks on suit, helmet and face take the astronaut, and three more give back the wall and the flag.
+// Six clicks cut the astronaut out, and the rest goes dark.
 void MagicSelection(Editor& e) {
-    static constexpr struct {
-        double x, y, radius;
-        uint8_t bSubtract, tolerance;
-    } kClicks[] = {{.2, .6, .02, false, 100}, {.7, .85, .06, false, 60}, {.43, .25, .04, false, 100},
-                   {.25, .2, .02, true, 100}, {.04, .5, .04, true, 100}, {.015, .75, .015, true, 100}};
-    const auto tool = e.SelectionTool();
     Canvas mask(e.Width(), e.Height());
-    Check(tool->MagicSelection_Begin(Canvas(e.PhotoPixels()).Buffer()));
-    for (const auto& [x, y, radius, bSubtract, tolerance] : kClicks) {
-        const SelectionStroke click{{e.X(x), e.Y(y), e.Length(radius)}, {bSubtract, tolerance}};
-        Check(tool->MagicSelection_Op5(&click, &mask.result));
-    }
-    Check(tool->MagicSelection_End());
+    SelectByClicks(*e.SelectionTool(), e.PhotoPixels(), kAstronaut, mask);
     Expose(e, SendSelection(e, mask, {.bInvert = true}), -2);
 }
 
@@ -71,19 +60,18 @@ void MagneticLasso(Editor& e) {
     Expose(e, SendSelection(e, mask, {.bInvert = true}), -2.5);
 }
 
-// A rough polygon finds the hair. A matte goes as a raw mask, so it is made at the size of the buffer.
+// The same, hair by hair. A matte goes as a raw mask, so it is made at the size of the buffer.
 void SoftSelection(Editor& e) {
     const auto tool = e.SelectionTool();
     const BufferData& pixels = e.Pixels();
     Canvas hard(pixels.nWidth, pixels.nHeight), matte(pixels.nWidth, pixels.nHeight);
-    FillPolygon(*tool, kAroundHead, hard);
-    const int32_t radius = std::min(e.BufferX(.03), 100);
+    SelectByClicks(*tool, pixels, kAstronaut, hard);
+    const int32_t radius = std::clamp(e.BufferX(.01), 1, 100);
     Check(tool->AlphaMatting_Begin(Canvas(pixels).Buffer(), hard.Buffer(), matte.Buffer(), radius));
-    Check(tool->AlphaMatting_Op8(2.5f, 128));
     Check(tool->AlphaMatting_Op11(radius, true));
     Check(tool->AlphaMatting_Op15(hard.Buffer(), matte.Buffer()));
     Check(tool->AlphaMatting_End());
-    Expose(e, e.SendRaw(std::move(matte.samples)), -1.5);
+    Expose(e, e.SendRaw(std::move(matte.samples)), -2);
 }
 
 const Examples kExamples{

@@ -93,11 +93,24 @@ void Fill(benchmark::State& state) {
     s.Measure(state, s.ellipse, 0.5, [&] { s.FillEllipse(); });
 }
 
-void Magic(benchmark::State& state) {
+// The click takes the cup of the sample, about a tenth of the picture.
+constexpr SelectionStroke kCup{{870, 450, 20}, {false, 25, false}};
+constexpr double kCupShare = 0.15;
+
+void MagicBegin(benchmark::State& state) {
     Scene s(1936);
-    const SelectionStroke all{{900, 600, 3}, {false, 255, false}};
+    const Canvas photo = s.Photo();
+    const auto begin = [&] { Check(s.tool->MagicSelection_Begin(photo.Buffer())); };
+    begin();
+    Check(s.tool->MagicSelection_Op10(&s.output.result, &kCup, 0, 1));
+    s.Measure(state, s.output, kCupShare, begin);
+}
+
+void MagicStroke(benchmark::State& state) {
+    Scene s(1936);
     Check(s.tool->MagicSelection_Begin(s.Photo().Buffer()));
-    s.Measure(state, s.output, 1, [&] { Check(s.tool->MagicSelection_Op5(&all, &s.output.result)); });
+    s.Measure(state, s.output, kCupShare,
+              [&] { Check(s.tool->MagicSelection_Op10(&s.output.result, &kCup, 0, 1)); });
 }
 
 void Way(benchmark::State& state) {
@@ -132,8 +145,10 @@ auto* Register(const char* name, Arguments... arguments) {
     Register("Selection/turn", Turn),
     Register("Lasso/fill", Fill),
     Register("Lasso/way", Way),
-    Register("Magic/stroke", Magic),
+    Register("Magic/begin", MagicBegin),
+    Register("Magic/stroke", MagicStroke),
     Register("Matte/preview", Matte, 1936, 10),
+    Register("Matte/wide", Matte, 1936, 40),
     Register("Matte/full", Matte, 6000, 30),
 };
 

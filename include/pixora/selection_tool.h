@@ -122,7 +122,7 @@ public:
     // more, else 0. Post-processing needs no Begin.
     virtual HRESULT PostProcessing_Op2(const BufferData* pSource, const BufferData* pDestination) = 0;
 
-    // Step 1 of soft masking, with softness 5 and a radius of 1/200 of the longer side, from 2 to 100.
+    // Soft masking with its first values and a radius of 1/200 of the longer side, from 2 to 100.
     virtual HRESULT PostProcessing_Op4(const BufferData* pImage, const BufferData* pHard,
                                        const BufferData* pMatte) = 0;
 
@@ -169,7 +169,7 @@ public:
     // Adds an anchor at the end.
     virtual HRESULT MagneticLasso_Op8(int32_t x, int32_t y) = 0;
 
-    // The strongest edge within 10 pixels, the nearest of equals.
+    // The nearest clear edge within 10 pixels: a careful pointer stays on its own, beside a stronger one.
     virtual HRESULT MagneticLasso_Op9(int32_t* pnEdgeX, int32_t* pnEdgeY, int32_t x, int32_t y) = 0;
     virtual HRESULT MagneticLasso_Op18() = 0;
 
@@ -213,10 +213,13 @@ public:
 
     // ---- Soft masking, again of the module ----
     //
-    // Keeps a hard mask and makes its matte in four steps, each rounded to 0..255. First values in brackets.
-    //   1. The guided filter with the picture I as guide. In each square window of the radius,
-    //      a = (cov(I) + softness² × identity)⁻¹ cov(I, mask) and b = mean(mask) − a · mean(I). The result
-    //      is mean(a) · I + mean(b) over the same window.
+    // Turns the hard outline of a selection into a matte that shows each hair, in four steps. First values
+    // stand in brackets.
+    //   1. Near the outline, each pixel is as much inside as its colour is like the colours inside. They are
+    //      learnt up to two and a half radii away, and less from the outline itself, which may be rough: the
+    //      radius should be as large as its errors, or as the hair is long. Far from the outline the mask
+    //      stays as it is, whatever its colours. The softness is the difference in levels that counts as
+    //      noise.
     //   2. Contrast: level + gain × (value − level).
     //   3. Feather: a share of the box blur is mixed in.
     //   4. Inversion, then times the opacity.
@@ -232,7 +235,7 @@ public:
     virtual HRESULT AlphaMatting_Op6(uint64_t, uint64_t, int32_t nShiftX, int32_t nShiftY, int32_t nThreshold,
                                      const BufferData* pPiece) = 0;
 
-    // Softness 1..255 [5]; gain 0..100 [1] and level 0..255 [128]; the feather's share 0..1 [0] and radius
+    // Softness 1..255 [2]; gain 0..100 [1.3] and level 0..255 [128]; the feather's share 0..1 [0] and radius
     // 0..100 [0].
     virtual HRESULT AlphaMatting_Op7(float fSoftness) = 0;
     virtual HRESULT AlphaMatting_Op8(float fGain, int32_t nLevel) = 0;

@@ -163,12 +163,12 @@ TEST_F(Segmentation, LassoClingsToARim) {
     EXPECT_EQ(std::tuple(203, 74, 0), std::tuple(found.x, found.y, found.bFlag));
 }
 
-TEST_F(Segmentation, LassoSnapsToTheNearestOfTheStrongestEdges) {
+TEST_F(Segmentation, LassoSnapsToTheEdgeUnderThePointer) {
     const Sheet steps = Painted(60, 40, [](int32_t x, int32_t) {
         return Rgb{0, x < 20 ? 0 : x < 30 ? 20 : 90, 0};
     });
     ASSERT_EQ(S_OK, tool.MagneticLasso_Begin(&steps));
-    for (const auto& [from, to] : Anchors{{3, 3}, {18, 19}, {19, 29}, {36, 30}}) {
+    for (const auto& [from, to] : Anchors{{3, 3}, {18, 19}, {22, 20}, {27, 29}, {36, 30}}) {
         int32_t x = 0, y = 0;
         EXPECT_EQ(S_OK, tool.MagneticLasso_Op9(&x, &y, from, 17));
         EXPECT_EQ(std::pair(to, 17), std::pair(x, y));
@@ -232,42 +232,73 @@ TEST_F(Segmentation, AnEditedLassoEqualsAFreshOne) {
 
 // ---- Soft masking and post-processing ----
 
-TEST_F(Segmentation, MatteFollowsTheColours) {
-    const Sheet picture = Painted(400, 300, [](int32_t x, int32_t) {
-        const int32_t way = 12 * std::clamp(x - 95, 0, 10);
+// An object of one colour, left of column 100, fades into its ground within ten pixels. Far inside it has a
+// spot of the ground's colour.
+TEST_F(Segmentation, MatteFollowsTheColoursOnlyNearTheOutline) {
+    const Sheet picture = Painted(400, 300, [](int32_t x, int32_t y) {
+        const int32_t way = x < 20 && y < 40 ? 120 : 12 * std::clamp(x - 95, 0, 10);
         return Rgb{200 - way, 80 + way, 60};
     });
-    const Sheet hard(400, 300, [](int32_t x, int32_t) { return x < 100 ? 255 : 0; }), matte, other;
-    const auto expect = [&](std::array<int32_t, 5> values) {
-        for (int32_t i = 0; const int32_t x : {95, 97, 100, 103, 105})
-            EXPECT_NEAR(values[i++], matte.At(x, 150), 2) << x;
-    };
-    ASSERT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, 20));
-    expect({255, 208, 117, 36, 0});
-    EXPECT_EQ(S_OK, tool.AlphaMatting_Op7(50));
-    EXPECT_EQ(S_OK, tool.AlphaMatting_Op18(&hard, &matte));
-    expect({220, 184, 123, 64, 29});
+    const Sheet matte;
+    for (const int32_t radius : {15, 20, 40}) {
+        for (const int32_t outline : {97, 100, 103}) {
+            const Sheet hard(400, 300, [=](int32_t x, int32_t) { return x < outline ? 255 : 0; });
+            ASSERT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, radius));
+            EXPECT_EQ(S_OK, tool.AlphaMatting_Op8(1, 128) | tool.AlphaMatting_Op18(&hard, &matte));
+            for (int32_t x = 90; x < 110; ++x)
+                EXPECT_NEAR(25.5 * std::clamp(105 - x, 0, 10), matte.At(x, 200), 12) << radius << ": " << x;
+            EXPECT_EQ(255, matte.At(10, 10)) << radius;
+        }
+    }
 
+    const Sheet hard(400, 300, [](int32_t x, int32_t) { return x < 100 ? 255 : 0; }), other;
     ASSERT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, 2));
     EXPECT_EQ(S_OK, tool.PostProcessing_Op4(&picture, &hard, &other));
     EXPECT_TRUE(matte == other);
 }
 
+// What each pixel weighs, and how much of it the hard mask decides.
+struct Trust {
+    std::vector<double> weights, hard;
+
+    Trust(const Sheet& mask, int32_t radius) {
+        const int32_t width = mask.nWidth, count = width * mask.nHeight;
+        std::vector<double> values(count);
+        for (int32_t i = 0; i < count; ++i) values[i] = mask.At(i % width, i / width) / 255.0;
+        for (int32_t round = 0; round < 2; ++round) {
+            std::vector<double> blurred(count);
+            for (int32_t i = 0; i < count; ++i) {
+                const int32_t n = ForWindow(mask, i % width, i / width, radius, [&](int32_t u, int32_t v) {
+                    blurred[i] += values[v * width + u];
+                });
+                blurred[i] /= n;
+            }
+            values = blurred;
+        }
+        for (const double value : values) {
+            const double sure = std::abs(2 * value - 1);
+            weights.push_back(0.05 + 0.95 * sure * sure);
+            hard.push_back(std::max(10 * sure - 9, 0.0));
+        }
+    }
+};
+
 // a and b of one window, by elimination.
-std::array<double, 4> NaiveFit(const Sheet& picture, const Sheet& hard, int32_t x, int32_t y, int32_t radius,
-                               double softness) {
-    double means[4] = {}, rows[3][4] = {};
+std::array<double, 4> NaiveFit(const Sheet& picture, const Sheet& hard, const std::vector<double>& weights,
+                               int32_t x, int32_t y, int32_t radius, double softness) {
+    double means[4] = {}, rows[3][4] = {}, n = 0;
     const auto value = [&](int32_t i, int32_t u, int32_t v) {
         return i < 3 ? picture.At(3 * u + i, v) : hard.At(u, v);
     };
-    const double n = ForWindow(hard, x, y, radius, [](int32_t, int32_t) {});
+    const auto weight = [&](int32_t u, int32_t v) { return weights[v * hard.nWidth + u]; };
+    ForWindow(hard, x, y, radius, [&](int32_t u, int32_t v) { n += weight(u, v); });
     ForWindow(hard, x, y, radius, [&](int32_t u, int32_t v) {
-        for (int32_t i = 0; i < 4; ++i) means[i] += value(i, u, v) / n;
+        for (int32_t i = 0; i < 4; ++i) means[i] += weight(u, v) * value(i, u, v) / n;
     });
     ForWindow(hard, x, y, radius, [&](int32_t u, int32_t v) {
         for (int32_t i = 0; i < 12; ++i)
             rows[i / 4][i % 4] +=
-                (value(i / 4, u, v) - means[i / 4]) * (value(i % 4, u, v) - means[i % 4]) / n;
+                weight(u, v) * (value(i / 4, u, v) - means[i / 4]) * (value(i % 4, u, v) - means[i % 4]) / n;
     });
     for (int32_t i = 0; i < 3; ++i) rows[i][i] += softness * softness;
     for (int32_t pivot = 0; pivot < 3; ++pivot) {
@@ -286,17 +317,22 @@ TEST_F(Segmentation, AllFourStepsAgreeWithNaiveOnes) {
     const Sheet picture = NoisyPicture(kWidth, kHeight), kept(kWidth, kHeight), matte(kWidth, kHeight);
     const Sheet hard(kWidth, kHeight,
                      [](int32_t x, int32_t y) { return std::hypot(x - 80, y - 20) < 41 ? 255 : 0; });
+    const Trust trust(hard, 3);
     std::vector<std::array<double, 4>> fits;
     for (int32_t i = 0; i < kWidth * kHeight; ++i)
-        fits.push_back(NaiveFit(picture, hard, i % kWidth, i / kWidth, 3, 9));
+        fits.push_back(NaiveFit(picture, hard, trust.weights, i % kWidth, i / kWidth, 5, 9));
     const auto rounded = [](double value) { return std::lround(std::clamp(value, 0.0, 255.0)); };
     const Sheet guided(kWidth, kHeight, [&](int32_t x, int32_t y) {
-        double sum = 0;
-        const int32_t n = ForWindow(hard, x, y, 3, [&](int32_t u, int32_t v) {
+        double sum = 0, n = 0;
+        ForWindow(hard, x, y, 2, [&](int32_t u, int32_t v) {
+            const double weight = trust.weights[v * kWidth + u];
+            n += weight;
             for (int32_t i = 0; i < 4; ++i)
-                sum += fits[v * kWidth + u][i] * (i < 3 ? picture.At(3 * x + i, y) : 1);
+                sum += weight * fits[v * kWidth + u][i] * (i < 3 ? picture.At(3 * x + i, y) : 1);
         });
-        return rounded(100 + 1.5 * (rounded(sum / n) - 100));
+        const double fitted = std::clamp(sum / n, 0.0, 255.0);
+        const double followed = fitted + (hard.At(x, y) - fitted) * trust.hard[y * kWidth + x];
+        return rounded(100 + 1.5 * (rounded(followed) - 100));
     });
     const Sheet expected(kWidth, kHeight, [&](int32_t x, int32_t y) {
         return rounded(0.5 * (255 - rounded(0.75 * BoxMean(guided, x, y, 5) + 0.25 * guided.At(x, y))));
