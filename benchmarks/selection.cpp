@@ -10,14 +10,35 @@
 namespace pixora::peers {
 namespace {
 
-double FloodFill() {
-    cv::Mat picture = Noise(1936, 1290, CV_8UC3), mask(1292, 1938, CV_8UC1);
-    const cv::Scalar any = cv::Scalar::all(255);
+// Pieces that end at edges, around as many places as ours.
+double Watershed() {
+    cv::Mat picture, markers(1290, 1936, CV_32SC1);
+    cv::blur(Noise(1936, 1290, CV_8UC3), picture, {9, 9});
     return BestMilliseconds([&] {
-        mask = 0;
-        const int taken = cv::floodFill(picture, mask, {900, 600}, {}, nullptr, any, any,
-                                        4 | 255 << 8 | cv::FLOODFILL_FIXED_RANGE | cv::FLOODFILL_MASK_ONLY);
-        if (taken != 1936 * 1290) throw std::runtime_error("the flood left pixels out");
+        markers = 0;
+        int count = 0;
+        for (int y = 12; y < markers.rows; y += 25) {
+            for (int x = 12; x < markers.cols; x += 25) markers.at<int>(y, x) = ++count;
+        }
+        cv::watershed(picture, markers);
+    });
+}
+
+// Its cut alone, over pixels, with colours that it has learnt before.
+double GrabCut() {
+    cv::Mat picture(1290, 1936, CV_8UC3, cv::Scalar(60, 60, 60)), background, object;
+    cv::circle(picture, {870, 450}, 350, {40, 60, 180}, cv::FILLED);
+    picture += Noise(1936, 1290, CV_8UC3) / 8;
+    const auto cut = [&](cv::Mat& mask, int mode) {
+        mask = cv::Mat(picture.size(), CV_8UC1, cv::Scalar(cv::GC_PR_BGD));
+        cv::circle(mask, {870, 450}, 20, cv::GC_FGD, cv::FILLED);
+        cv::grabCut(picture, mask, {}, background, object, 1, mode);
+    };
+    cv::Mat mask;
+    cut(mask, cv::GC_INIT_WITH_MASK);
+    return BestMilliseconds([&] {
+        cut(mask, cv::GC_EVAL_FREEZE_MODEL);
+        if (mask.at<uchar>(450, 1100) != cv::GC_PR_FGD) throw std::runtime_error("the cut left the disc out");
     });
 }
 
@@ -48,7 +69,8 @@ double Scissors() {
 }
 
 const Peer kPeers[] = {
-    {"Magic/stroke", "cv::floodFill", FloodFill},
+    {"Magic/begin", "cv::watershed", Watershed},
+    {"Magic/stroke", "cv::grabCut", GrabCut},
     {"Lasso/fill", "cv::fillPoly", FillPolygon},
     {"Lasso/way", "cv::segmentation::IntelligentScissorsMB", Scissors},
 };

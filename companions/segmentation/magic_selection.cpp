@@ -154,13 +154,14 @@ private:
         };
         const PixelPoint centre = m_picture.Nearest(stroke.centre);
         if (isDone(centre.x, centre.y)) return INT_MAX;
-        const int64_t side = m_pieces.Side();
-        int64_t nearest = side * side;
-        ForEachPlace(GrowWithin(PixelRect(centre.x, centre.y), side, mask.Rect()), [&](int32_t x, int32_t y) {
-            const int64_t distance = SquaredDistance({x, y}, centre);
-            if (distance < nearest && isDone(x, y)) nearest = distance;
-        });
-        if (nearest == side * side) return INT_MAX;
+        const int64_t side = m_pieces.Side(), close = 2 * side;
+        int64_t nearest = close * close;
+        ForEachPlace(GrowWithin(PixelRect(centre.x, centre.y), close, mask.Rect()),
+                     [&](int32_t x, int32_t y) {
+                         const int64_t distance = SquaredDistance({x, y}, centre);
+                         if (distance < nearest && isDone(x, y)) nearest = distance;
+                     });
+        if (nearest == close * close) return INT_MAX;
         return static_cast<int32_t>(kPiecesPerSide * std::sqrt(nearest) / side);
     }
 

@@ -1,10 +1,12 @@
 #include "superpixels.h"
 
 #include <cmath>
+#include <cstring>
 #include <limits>
 #include <numeric>
 
 #include "pixel/srgb_curve.h"
+#include "platform/vectors.h"
 #include "runtime/check.h"
 #include "runtime/each_row.h"
 
@@ -13,6 +15,9 @@ namespace {
 
 // Whole numbers, so that sums do not depend on their order.
 constexpr int32_t kLabUnit = 64;
+constexpr int32_t kLanes = 8;
+using Float8 [[gnu::vector_size(32)]] = float;
+using Short8 [[gnu::vector_size(16)]] = int16_t;
 using LabSamples = std::array<const int16_t*, 3>;
 
 struct Centre {
@@ -71,7 +76,7 @@ public:
     void Take(const ColourPlanes& picture, int32_t y, int32_t first, int32_t step) {
         static const LabTables tables;
         const int32_t count = (picture.Rect().Width() - first + step - 1) / step;
-        for (auto& samples : m_samples) samples.resize(count);
+        for (auto& samples : m_samples) samples.resize(count + kLanes);
         const uint8_t *const blue = picture.Row(0, y) + first, *const green = picture.Row(1, y) + first,
                              *const red = picture.Row(2, y) + first;
         for (int32_t i = 0; i < count; ++i) {
@@ -154,8 +159,7 @@ public:
     // Gives each pixel of a row the number of its centre.
     class Finder {
     public:
-        explicit Finder(const Cells& cells)
-            : m_cells(cells), m_least(cells.m_width), m_nearest(cells.m_width) {}
+        explicit Finder(const Cells& cells) : m_cells(cells), m_nearest(cells.m_width + kLanes) {}
 
         // Numbers count among the centres around the cell.
         const int32_t* Find(const LabSamples& colours, int32_t column, int32_t row, int32_t count, int32_t x,
@@ -165,7 +169,7 @@ public:
             std::array<const Centre*, 9> centres;
             for (int32_t i = 0; i < m_count; ++i) centres[i] = &m_cells.m_centres[m_around[i]];
             m_find(colours, count, static_cast<float>(x), static_cast<float>(step), centres.data(), m_count,
-                   static_cast<float>(y), m_cells.m_weight, m_least.data(), m_nearest.data());
+                   static_cast<float>(y), m_cells.m_weight, m_nearest.data());
             return m_nearest.data();
         }
 
@@ -184,7 +188,6 @@ public:
         const decltype(&plain::FindNearest) m_find = INSTRUCTION_SETS(FindNearest)::Choose();
         std::array<int32_t, 9> m_around;
         int32_t m_count = 0;
-        std::vector<float> m_least;
         std::vector<int32_t> m_nearest;
     };
 
