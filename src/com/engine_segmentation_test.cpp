@@ -6,6 +6,7 @@
 
 #include "bridges/companion_testing.h"
 #include "com/selection_testing.h"
+#include "runtime/kernel_testing.h"
 
 namespace pixora::testing {
 namespace {
@@ -70,6 +71,17 @@ TEST_F(Segmentation, AMagicClickTakesAnObjectWithItsGrain) {
         EXPECT_EQ(S_OK, tool.MagicSelection_Op10(replayed.Result(), strokes.data(), 0, strokes.size()));
         EXPECT_TRUE(mask == replayed) << strokes.size();
     }
+}
+
+TEST_F(Segmentation, MagicAndMatteAreTheSameInEveryWay) {
+    const Sheet picture = Furry();
+    ExpectSameInEveryWay([&] {
+        EXPECT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+        const Sheet hard = Click(tool, {{220, 130, 4}, {0, 25, 0}});
+        Sheet matte;
+        EXPECT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, 13));
+        return std::pair(hard, matte);
+    });
 }
 
 // Hosts undo, paint and lasso between clicks.

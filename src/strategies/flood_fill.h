@@ -14,19 +14,14 @@ struct RowSpan {
 };
 
 // Turns to 0 all samples of 255 that join one within the seeds by steps up, down, left and right.
-// prepare(y) comes before each look at a row, so that rows which are never reached need not be made;
-// taken(span) hears of each sample once.
-template <class Prepare, class Taken>
-void FloodFill(MaskPlane cells, std::vector<RowSpan> seeds, Prepare prepare, Taken taken) {
+inline void FloodFill(MaskPlane cells, std::vector<RowSpan> seeds) {
     while (!seeds.empty()) {
         const auto [y, first, end] = seeds.back();
         seeds.pop_back();
-        prepare(y);
         uint8_t* const row = cells.Row(y);
         for (int32_t x = first; x < end && (x = FindValue(row, x, end, 255)) < end;) {
             const int32_t left = StartOfValue(row, x, 255), right = EndOfValue(row, x, cells.width, 255);
             std::memset(row + left, 0, right - left);
-            taken(RowSpan{y, left, right});
             if (y > 0) seeds.push_back({y - 1, left, right});
             if (y + 1 < cells.height) seeds.push_back({y + 1, left, right});
             x = right;

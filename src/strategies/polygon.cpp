@@ -41,8 +41,7 @@ HRESULT FillPolygon(std::span<const PixelPoint> vertices, MaskPlane mask) {
         border.insert(border.end(), {{y, 0, 1}, {y, mask.width - 1, mask.width}});
     CHECK_HR(FillPlane(mask, 255));
     DrawEdges(vertices, mask, 0);
-    FloodFill(
-        mask, std::move(border), [](int32_t) {}, [](RowSpan) {});
+    FloodFill(mask, std::move(border));
     DrawEdges(vertices, mask, 255);
     return S_OK;
 }
