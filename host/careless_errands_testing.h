@@ -313,6 +313,7 @@ private:
         m_engine.AlphaMatting_Op5(m_dice.Below(4));
         m_engine.AlphaMatting_Op6(0, 0, PerhapsSpoiled(-X()), PerhapsSpoiled(-Y()), 127, &piece);
         m_engine.AlphaMatting_Op7(1 + 254 * Share());
+        m_engine.AlphaMatting_Op8(2 * Share(), m_dice.Below(256));
         m_engine.AlphaMatting_Op9(Share(), m_dice.Below(101));
         m_engine.AlphaMatting_Op10(m_dice.Below(10), m_dice.OneIn(2));
         m_engine.AlphaMatting_Op12(Share());
