@@ -185,6 +185,8 @@ void GuidedFilter::Run(const GuidedMask& guided, const MVRECT& rect, MaskPlane o
 
     const size_t width = m_meant.Width();
     m_row.resize(kTerms * width + 1);  // a column past the last may be read, but does not count
+    m_columns.clear();
+    for (int32_t x = rect.left; x < rect.right; ++x) m_columns.push_back(before(x, samples.right));
     for (int32_t y = rect.top; y < rect.bottom; ++y) {
         const auto [above, down] = before(y, samples.bottom);
         const float *const upper = MeanRow(0, above), *const lower =
@@ -195,7 +197,7 @@ void GuidedFilter::Run(const GuidedMask& guided, const MVRECT& rect, MaskPlane o
                              *const red = guided.m_picture.Row(2, y), *const hard = guided.m_mask.Row(y);
         uint8_t* __restrict const row = output.Row(y - rect.top);
         for (int32_t x = rect.left; x < rect.right; ++x) {
-            const auto [left, way] = before(x, samples.right);
+            const auto [left, way] = m_columns[x - rect.left];
             const float* const terms = &m_row[left - m_meant.left];
             const auto term = [=, right = way](size_t i) {
                 return terms[i * width] + (terms[i * width + 1] - terms[i * width]) * right;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <utility>
+#include <vector>
+
 #include "colour_planes.h"
 #include "window_sums.h"
 
@@ -68,6 +71,7 @@ private:
     std::vector<int32_t> m_weighed;
     WindowSums<double, kTerms> m_means;
     std::vector<float> m_row;
+    std::vector<std::pair<int32_t, float>> m_columns;  // the sample left of each pixel, and the way from it
 };
 
 }  // namespace pixora::segmentation
