@@ -51,7 +51,7 @@ void FitWindows(const std::array<double*, 14> moments, int32_t count, double eps
     }
 }
 
-// A radius of six samples shows no difference to one of all pixels.
+// With about six samples in a radius, a matte differs by about one level from one of all pixels.
 constexpr int32_t kSamplesInRadius = 6;
 
 int32_t Scaled(double factor, int32_t nRadius, int32_t nStep) {
@@ -64,7 +64,7 @@ GuidedMask::GuidedMask(const ColourPlanes& picture, ConstMaskPlane mask, int32_t
     : m_picture(picture),
       m_mask(mask),
       m_fSoftness(fSoftness),
-      m_nStep(std::max(nRadius / kSamplesInRadius, 1)),
+      m_nStep(std::max((nRadius + 2) / kSamplesInRadius, 1)),
       m_nFirst(std::min({m_nStep / 2, mask.width - 1, mask.height - 1})),
       m_nBlur(Scaled(1, nRadius, m_nStep)),
       m_nFit(Scaled(1.6, nRadius, m_nStep)),
