@@ -242,20 +242,24 @@ bool CBrushInfoContainer::CanDrawOn(const MaskName& name, const BlockMask& slot,
     return slot.revision >= brush.started && (bHasPicture || slot.nDabs >= brush.nColourAwareEnd);
 }
 
+MVRECT CBrushInfoContainer::Box(const MaskCall& call, const BlockMask& slot) const {
+    const BrushInfo& brush = GetBrushInfo(call.name.nMaskID);
+    return brush.IsInverse() ? slot.rect
+                             : BoxOfDabs(std::span(brush.vecPoints).subspan(slot.nDabs), slot.rect);
+}
+
 HRESULT CBrushInfoContainer::Draw(const MaskCall& call, BlockMask& slot, MVRECT& rectChanged) const {
     const BrushInfo& brush = GetBrushInfo(call.name.nMaskID);
     const bool bInverse = brush.IsInverse();
-    BufferData& mask = slot.mask;
     const auto dabs = std::span(brush.vecPoints).subspan(slot.nDabs);
-    const MVRECT box = RelativeTo(BoxOfDabs(dabs, slot.rect), slot.rect);
     if (slot.revision == 0) {
-        CHECK_HR(FillMask(mask, bInverse ? mask.nChannelBoundary : 0));
-        mask.rectROI = bInverse ? rectChanged : MVRECT{};
+        CHECK_HR(FillMask(slot.mask, bInverse ? slot.mask.nChannelBoundary : 0));
     } else {
-        rectChanged = box;
+        rectChanged = RelativeTo(BoxOfDabs(dabs, slot.box), slot.box);
     }
-    CHECK_HR(DrawDabs(dabs, bInverse, call.pPicture, slot.rect, mask));
-    if (!box.IsEmpty()) mask.rectROI = Union(mask.rectROI, box);
+    const bool bLooks = call.pPicture && slot.nDabs < brush.nColourAwareEnd;
+    const PixelBuffer picture = bLooks ? call.pPicture->Sub(RelativeTo(slot.box, slot.rect)) : PixelBuffer();
+    CHECK_HR(DrawDabs(dabs, bInverse, bLooks ? &picture : nullptr, slot.box, slot.mask));
     slot.nDabs = brush.vecPoints.size();
     return S_OK;
 }

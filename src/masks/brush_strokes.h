@@ -45,6 +45,7 @@ public:
     Revision GetRevision(const MaskName& name) const override { return GetBrushInfo(name.nMaskID).revision; }
     void Update(const MaskRender& render) override;
     bool CanDrawOn(const MaskName& name, const BlockMask& slot, bool bHasPicture) const override;
+    MVRECT Box(const MaskCall& call, const BlockMask& slot) const override;
     HRESULT Draw(const MaskCall& call, BlockMask& slot, MVRECT& rectChanged) const override;
 
     // An empty one for a mask that was never sent.

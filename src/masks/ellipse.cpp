@@ -23,6 +23,26 @@ struct TurnedEllipse {
     FeatherTable table;
 };
 
+// Stored edits were turned by this short value of a degree.
+double RadiansOf(const EllipseInfo& ellipse) {
+    return -ellipse.dAngle * 0.017453;
+}
+
+// The part of `rect` within the box around the turned grid. Empty too where the ellipse has no shape.
+MVRECT BoxAround(const EllipseInfo& ellipse, const MVRECT& rect) {
+    if (ellipse.nRadiusX <= 0 || ellipse.nRadiusY <= 0 || ellipse.dFeather < 0.0 || ellipse.dFeather > 100.0)
+        return {};
+    const double cosine = std::fabs(std::cos(RadiansOf(ellipse)));
+    const double sine = std::fabs(std::sin(RadiansOf(ellipse)));
+    const auto extent = [&](double along, double across) {
+        return static_cast<int64_t>(2.0 * along * cosine + 2.0 * across * sine + 0.5);
+    };
+    const int64_t width = extent(ellipse.nRadiusX, ellipse.nRadiusY);
+    const int64_t height = extent(ellipse.nRadiusY, ellipse.nRadiusX);
+    const int64_t left = ellipse.nCenterX - width / 2, top = ellipse.nCenterY - height / 2;
+    return PartWithin(rect, left, top, left + width, top + height);
+}
+
 FeatherTable MakeFeatherTable(const EllipseInfo& ellipse, int32_t nMaximum) {
     FeatherTable table;
     const double hardness = (100.0 - ellipse.dFeather) / 100.0;
@@ -59,28 +79,22 @@ bool CEllipseAdjustment::IsSame(const EllipseInfo& a, const EllipseInfo& b) cons
     return values(a) == values(b);
 }
 
+MVRECT CEllipseAdjustment::BoxOf(const EllipseInfo& ellipse, const MVRECT& rect) const {
+    return ellipse.bInverse ? rect : BoxAround(ellipse, rect);
+}
+
 HRESULT CEllipseAdjustment::GetMask(const EllipseInfo& ellipse, const MVRECT&, const MVRECT& rect,
                                     const BufferData& mask) const {
     const int32_t nOutside = ellipse.bInverse ? mask.nChannelBoundary : 0;
-    if (ellipse.nRadiusX <= 0 || ellipse.nRadiusY <= 0 || ellipse.dFeather < 0.0 || ellipse.dFeather > 100.0)
-        return FillMask(mask, nOutside);
-
-    // Stored edits were turned by this short value of a degree.
-    const double radians = -ellipse.dAngle * 0.017453, cosine = std::cos(radians), sine = std::sin(radians);
-    const auto extent = [&](double along, double across) {
-        return static_cast<int64_t>(2.0 * along * std::fabs(cosine) + 2.0 * across * std::fabs(sine) + 0.5);
-    };
-    const int64_t width = extent(ellipse.nRadiusX, ellipse.nRadiusY);
-    const int64_t height = extent(ellipse.nRadiusY, ellipse.nRadiusX);
-    const int64_t left = ellipse.nCenterX - width / 2, top = ellipse.nCenterY - height / 2;
-    const MVRECT box = PartWithin(rect, left, top, left + width, top + height);
+    const MVRECT box = BoxAround(ellipse, rect);
     if (box.IsEmpty()) return FillMask(mask, nOutside);
 
+    const double radians = RadiansOf(ellipse);
     const TurnedEllipse turned{RelativeTo(box, rect),
                                static_cast<double>(rect.left) - ellipse.nCenterX,
                                static_cast<double>(rect.top) - ellipse.nCenterY,
-                               cosine,
-                               sine,
+                               std::cos(radians),
+                               std::sin(radians),
                                ellipse.nRadiusX,
                                ellipse.nRadiusY,
                                nOutside,

@@ -8,6 +8,7 @@ namespace pixora {
 class CEllipseAdjustment final : public ShapeMaker<EllipseInfo> {
 public:
     MaskFormat Format() const override { return {"Ellipse", PF_GRAY16, 4095}; }
+    MVRECT BoxOf(const EllipseInfo& ellipse, const MVRECT& rect) const override;
     HRESULT GetMask(const EllipseInfo& ellipse, const MVRECT& picture, const MVRECT& rect,
                     const BufferData& mask) const override;
 

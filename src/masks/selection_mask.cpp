@@ -89,13 +89,20 @@ void CSelectionData::Update(const MaskRender& render) {
     }
 }
 
+MVRECT CSelectionData::Box(const MaskCall& call, const BlockMask& slot) const {
+    if (!FindSent(call.name.nMaskID)) return {};
+    const MVRECT picture = call.source.source.Rect();
+    return SelectionBox(m_selectionLineSet.at(call.name.nMaskID).Drawn(), picture,
+                        std::max(picture.Width(), picture.Height()), slot.rect);
+}
+
 HRESULT CSelectionData::Draw(const MaskCall& call, BlockMask& slot, MVRECT&) const {
     if (!FindSent(call.name.nMaskID)) return E_INVALIDARG;
     const Selection& selection = m_selectionLineSet.at(call.name.nMaskID);
     CHECK_HR(selection.hrMoved);
     const MVRECT picture = call.source.source.Rect();
-    return SelectionGetMask(selection.Drawn(), picture, std::max(picture.Width(), picture.Height()),
-                            slot.rect, SamplesOf(slot.mask));
+    return SelectionGetMask(selection.Drawn(), picture, std::max(picture.Width(), picture.Height()), slot.box,
+                            SamplesOf(slot.mask));
 }
 
 }  // namespace pixora

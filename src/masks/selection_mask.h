@@ -28,6 +28,7 @@ public:
     bool Knows(const MaskName& name, const TaskList&) const override { return FindSent(name.nMaskID); }
     Revision GetRevision(const MaskName& name) const override;
     void Update(const MaskRender& render) override;
+    MVRECT Box(const MaskCall& call, const BlockMask& slot) const override;
     HRESULT Draw(const MaskCall& call, BlockMask& slot, MVRECT& rectChanged) const override;
 
 private:

@@ -56,8 +56,16 @@ public:
 
     HRESULT Draw(const MaskCall& call, BlockMask& slot, MVRECT&) const final {
         const Entry* pEntry = Find(call.name.nMaskID);
-        return pEntry ? GetMask(*pEntry, call.source.source.Rect(), slot.rect, slot.mask) : E_INVALIDARG;
+        return pEntry ? GetMask(*pEntry, call.source.source.Rect(), slot.box, slot.mask) : E_INVALIDARG;
     }
+
+    MVRECT Box(const MaskCall& call, const BlockMask& slot) const final {
+        const Entry* pEntry = Find(call.name.nMaskID);
+        return pEntry ? BoxOf(*pEntry, slot.rect) : MVRECT{};
+    }
+
+    // All samples of `rect` beside it are 0.
+    virtual MVRECT BoxOf(const Entry&, const MVRECT& rect) const { return rect; }
 
     // Writes all samples of a mask that shows `rect` of the picture.
     virtual HRESULT GetMask(const Entry& entry, const MVRECT& picture, const MVRECT& rect,

@@ -292,7 +292,7 @@ TEST(MaskLifetime, EndsWithTheFirstRenderThatNoLongerNamesIt) {
     easel.Send({1, 100, 70, 50, 30});
     easel.Paint(Dab(50, 50, false, kOtherBrush));  // waits for its task
     easel.Render({MakeMean(kInPlace2, 0), Showing(kBrush), Exposing({kGradient}, 0)});
-    EXPECT_GE(platform::PagesInUse(), nBefore + 2 * kWidth * kHeight);
+    EXPECT_GT(platform::PagesInUse(), nBefore);
 
     easel.Render({Exposing({kBrush, kGradient}, 0)});
     EXPECT_EQ(E_INVALIDARG, easel.Render({}, easel.Blank(), {-2, 0, 5, 5}));

@@ -30,17 +30,28 @@ Radii RadiiOf(const SelectionLineInfo& line, const MVRECT& picture, int32_t nLon
             FitBoxRadius(static_cast<int32_t>(feather), picture.Width(), picture.Height())};
 }
 
+MVRECT BoxOf(std::span<const MaskRun> runs) {
+    MVRECT box;
+    for (const MaskRun& run : runs) box = Union(box, RectOf(run));
+    return box;
+}
+
 // All that has a bearing on `rect`. Around the runs it holds the whole window of each sample above 0.
 MVRECT WorkArea(const SelectionLineInfo& line, const Radii& radii, const MVRECT& picture,
                 const MVRECT& rect) {
     const MVRECT area = GrowWithin(rect, int64_t{std::abs(radii.nExpand)} + radii.nFeather, picture);
     if (line.bInvert) return area;
-    MVRECT box;
-    for (const MaskRun& run : line.runs) box = Union(box, RectOf(run));
-    return GrowWithin(box, int64_t{std::max(radii.nExpand, 0)} + 2 * radii.nFeather, area);
+    return GrowWithin(BoxOf(line.runs), int64_t{std::max(radii.nExpand, 0)} + 2 * radii.nFeather, area);
 }
 
 }  // namespace
+
+MVRECT SelectionBox(const SelectionLineInfo& line, const MVRECT& picture, int32_t nLongerSide,
+                    const MVRECT& rect) {
+    if (line.bInvert) return rect;
+    const Radii radii = RadiiOf(line, picture, nLongerSide);
+    return GrowWithin(BoxOf(line.runs), int64_t{std::max(radii.nExpand, 0)} + radii.nFeather, rect);
+}
 
 HRESULT SelectionGetMask(const SelectionLineInfo& line, const MVRECT& picture, int32_t nLongerSide,
                          const MVRECT& rect, MaskPlane mask) {

@@ -1,29 +1,47 @@
 #include "tasks/mask_data.h"
 
 #include "runtime/check.h"
+#include "runtime/copy_plane.h"
 #include "runtime/rect.h"
 #include "runtime/task_names.h"
+#include "strategies/mask_plane.h"
 
 namespace pixora {
 namespace {
 
-// Keeps memory of the right size, with whatever it holds.
-HRESULT Reset(const MaskFormat& format, const MVRECT& rect, BlockMask& slot) {
-    DbgLog("[m_fnPrepare%sMask] Reset Mask", format.szName);
+// Gives a slot of revision 0 any samples for the box. To another it adds what it lacks, with zeros.
+HRESULT MakeRoom(const MaskFormat& format, MVRECT box, BlockMask& slot) {
+    constexpr int32_t kSpare = 256;  // pixels, for the dabs that follow
+    const bool bNew = slot.revision == 0;
+    const MVRECT kept = bNew || slot.cover.IsEmpty() ? MVRECT{} : slot.box;
+    if (!bNew) {
+        if (Contains(slot.box, box) || box.IsEmpty()) return S_OK;
+        box = GrowWithin(Union(kept, box), kSpare, slot.rect);
+    }
+    // Without any sample, a tool would take the mask for a missing one.
+    if (box.IsEmpty()) box = {slot.rect.left, slot.rect.top, slot.rect.left + 1, slot.rect.top + 1};
+
     BufferData mask;
-    mask.nWidth = rect.Width();
-    mask.nHeight = rect.Height();
+    mask.nWidth = box.Width();
+    mask.nHeight = box.Height();
     mask.ePixelFormat = format.ePixelFormat;
     mask.nChannelBoundary = format.nMaximum;
     mask.nStride = (mask.nWidth + 3) / 4 * 4 * PixelLayoutOf(format.ePixelFormat).BytesPerPixel();
     const size_t bytes = static_cast<size_t>(mask.nStride) * mask.nHeight;
-
-    slot = {.pages = slot.pages.Size() == bytes ? std::move(slot.pages) : platform::Pages()};
-    if (!slot.pages) slot.pages = platform::Pages::Scratch(bytes);
-    mask.pBuffer = slot.pages.Data<uint8_t>();
+    platform::Pages pages = bNew ? platform::Pages::Scratch(bytes) : platform::Pages(bytes);
+    mask.pBuffer = pages.Data<uint8_t>();
     CHECK_ALLOC(mask.pBuffer);
+
+    if (!kept.IsEmpty()) {
+        CHECK_HR(WithSamples(mask, [&]<class Sample>(Plane<Sample> samples) {
+            const Plane<const Sample> old{slot.pages.Data<Sample>(), kept.Width(), kept.Height(),
+                                          slot.mask.nStride / sizeof(Sample)};
+            return CopyPlane(old, SubPlane(samples, RelativeTo(kept, box)));
+        }));
+    }
     slot.mask = mask;
-    slot.rect = rect;
+    slot.pages = std::move(pages);
+    slot.box = box;
     return S_OK;
 }
 
@@ -36,10 +54,13 @@ HRESULT PrepareMask(const MaskMaker& maker, const SourceInfo& source, const Mask
     if (bCovers && slot.revision == revision) return S_OK;
 
     if (!bCovers || !maker.CanDrawOn(name, slot, slot.rect == source.rectInput)) {
-        CHECK_HR(Reset(format, source.rectInput, slot));
+        DbgLog("[m_fnPrepare%sMask] Reset Mask", format.szName);
+        slot = {.rect = source.rectInput};
     }
-    MVRECT rectChanged = RelativeTo(slot.rect, slot.rect);
-    CHECK_HR(maker.Draw({source, name, slot.rect == source.rectInput ? &input : nullptr}, slot, rectChanged));
+    const MaskCall call{source, name, slot.rect == source.rectInput ? &input : nullptr};
+    CHECK_HR(MakeRoom(format, maker.Box(call, slot), slot));
+    MVRECT rectChanged = RelativeTo(slot.box, slot.box);
+    CHECK_HR(maker.Draw(call, slot, rectChanged));
     CHECK_HR(slot.cover.Update(slot.mask, rectChanged));
     slot.revision = revision;
     return S_OK;
@@ -89,7 +110,7 @@ HRESULT MaskData::PrepareMasks(const SourceInfo& source, const CBaseTaskInfo& ta
         if (!pMaker) return E_NOTIMPL;
         BlockMask& slot = m_mapMasks[source.nBlockIndex][name];
         CHECK_HR(PrepareMask(*pMaker, source, name, input, slot));
-        masks.push_back(MaskView(slot.mask, &slot.cover).Sub(RelativeTo(source.rectInput, slot.rect)));
+        masks.push_back(MaskView(slot.mask, &slot.cover).Sub(RelativeTo(source.rectInput, slot.box)));
     }
     return S_OK;
 }

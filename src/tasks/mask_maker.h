@@ -69,6 +69,7 @@ struct BlockMask {
     platform::Pages pages;
     MaskCover cover;
     MVRECT rect;                        // the part of the picture that it shows
+    MVRECT box;                         // the part of that with samples; all others are 0
     Revision revision = 0;              // of the mask as it is drawn here; 0: the samples are anything
     size_t nDabs = 0;                   // how many of the mask's dabs are in it
     std::unique_ptr<MakerState> state;  // whatever else its maker needs to draw on
@@ -100,7 +101,7 @@ struct MaskRender {
 struct MaskCall {
     const SourceInfo& source;
     const MaskName& name;
-    const PixelBuffer* pPicture;  // what lies under the slot; null where the task sees only a part of it
+    const PixelBuffer* pPicture;  // of the slot's `rect`; null where the task sees only a part of it
 };
 
 struct MaskFormat {
@@ -131,6 +132,9 @@ public:
     // The slot shows an earlier state of the mask, to which Draw can add the rest; with the picture under
     // the slot at hand, or without.
     virtual bool CanDrawOn(const MaskName&, const BlockMask&, bool /*bHasPicture*/) const { return false; }
+
+    // The part of the slot's `rect` in which Draw may raise a sample above 0. The slot will hold it.
+    virtual MVRECT Box(const MaskCall&, const BlockMask& slot) const { return slot.rect; }
 
     // Writes all samples of a slot of revision 0. To any other it adds, and may narrow rectChanged from the
     // whole mask; if that fails, the slot is as it was.

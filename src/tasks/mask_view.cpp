@@ -77,7 +77,7 @@ HRESULT MaskCover::Update(const BufferData& mask, MVRECT rectChanged) {
 }
 
 void MaskCover::AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const {
-    const MVRECT tiles = TilesOf(area);
+    const MVRECT known = Intersection(area, {0, 0, m_nWidth, m_nHeight}), tiles = TilesOf(known);
     for (int32_t row = tiles.top; row < tiles.bottom; ++row) {
         const uint8_t* covered = m_tiles.data() + static_cast<size_t>(row) * m_nColumns;
         for (int32_t column = tiles.left; column < tiles.right; ++column) {
@@ -85,7 +85,7 @@ void MaskCover::AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const 
             while (column < tiles.right && covered[column]) ++column;
             if (column == first) continue;
             const int64_t top = int64_t{row} * kTile;
-            const MVRECT run = PartWithin(area, first * kTile, top, int64_t{column} * kTile, top + kTile);
+            const MVRECT run = PartWithin(known, first * kTile, top, int64_t{column} * kTile, top + kTile);
             runs.push_back(RelativeTo(run, area));
         }
     }
@@ -93,22 +93,15 @@ void MaskCover::AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const 
 
 MaskView MaskView::Sub(const MVRECT& rect) const {
     MaskView sub = *this;
-    if (!pBuffer) return sub;
-    sub.pBuffer += static_cast<ptrdiff_t>(nStride) * rect.top +
-                   static_cast<ptrdiff_t>(PixelLayoutOf(ePixelFormat).BytesPerPixel()) * rect.left;
-    sub.nWidth = rect.Width();
-    sub.nHeight = rect.Height();
-    sub.rectROI = Intersection(RelativeTo(rectROI, rect), sub.Rect());
-    sub.m_nLeft += rect.left;
-    sub.m_nTop += rect.top;
+    sub.m_shown = Moved(rect, m_shown.left, m_shown.top);
     return sub;
 }
 
-HRESULT CheckMask(const BufferData& mask, const PixelBuffer& picture) {
+HRESULT CheckMask(const MaskView& mask, const PixelBuffer& picture) {
     if (!mask.pBuffer) return S_OK;
     if (mask.ePixelFormat != PF_GRAY8 && mask.ePixelFormat != PF_GRAY16) return E_INVALIDARG;
     if (mask.nChannelBoundary < 1) return E_INVALIDARG;
-    if (mask.nWidth < picture.nWidth || mask.nHeight < picture.nHeight) return E_INVALIDARG;
+    if (!Contains(mask.Rect(), picture.Rect())) return E_INVALIDARG;
     const int32_t bytes = PixelLayoutOf(mask.ePixelFormat).BytesPerPixel();
     return mask.nStride / bytes < mask.nWidth || mask.nStride % bytes ? E_INVALIDARG : S_OK;
 }
@@ -117,13 +110,9 @@ HRESULT FindMaskBoxes(std::span<const MaskView> masks, int32_t nGap, std::vector
     std::vector<MVRECT> runs;
     for (const MaskView& mask : masks) {
         if (!mask.pBuffer) continue;
-        if (mask.m_pCover) {
-            mask.m_pCover->AppendRuns(Moved(mask.Rect(), mask.m_nLeft, mask.m_nTop), runs);
-            continue;
-        }
         MaskCover cover;
-        CHECK_HR(cover.Update(mask, mask.Rect()));
-        cover.AppendRuns(mask.Rect(), runs);
+        if (!mask.m_pCover) CHECK_HR(cover.Update(mask, {}));
+        (mask.m_pCover ? *mask.m_pCover : cover).AppendRuns(mask.m_shown, runs);
     }
     boxes.clear();
     SplitAtGaps(runs, std::max(nGap, 0), true, false, boxes);

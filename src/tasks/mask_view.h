@@ -39,6 +39,10 @@ public:
         return false;
     }
 
+    bool IsEmpty() const {
+        return std::ranges::none_of(m_spans, [](const Span& span) { return span.left < span.right; });
+    }
+
     // Appends the rows of covered tiles, cut to `area` and counted from its corner.
     void AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const;
 
@@ -56,20 +60,22 @@ private:
 };
 
 // A mask of 8 or 16 bits that gives its whole amount at nChannelBoundary. One without samples covers nothing.
-// It only looks at the samples, and at their cover where somebody keeps one.
+// It only looks at the samples, and at their cover where somebody keeps one. Its fields are those of
+// the samples, which may be fewer or more than it shows.
 class MaskView : public BufferData {
 public:
     MaskView(const BufferData& mask = {}, const MaskCover* pCover = nullptr)
-        : BufferData(mask), m_pCover(pCover) {}
+        : BufferData(mask), m_pCover(pCover), m_shown(0, 0, mask.nWidth, mask.nHeight) {}
 
-    MVRECT Rect() const { return {0, 0, nWidth, nHeight}; }
+    MVRECT Rect() const { return {0, 0, m_shown.Width(), m_shown.Height()}; }
 
-    // The same samples, seen through a rectangle that lies inside the mask.
+    // The same samples, seen through a rectangle. Beside them the mask is 0.
     MaskView Sub(const MVRECT& rect) const;
 
     // False: the `count` samples from (x, y) on are all 0. Reads none of them.
     bool MayCover(int32_t x, int32_t y, int32_t count) const {
-        return pBuffer && (!m_pCover || m_pCover->MayCover(m_nLeft + x, m_nTop + y, count));
+        const Held held(*this, x, y, count);
+        return held.count > 0 && (!m_pCover || m_pCover->MayCover(held.x, held.y, held.count));
     }
 
     // Gives `count` samples from (x, y) on, none above the maximum. False: they are all 0, and `samples` may
@@ -77,12 +83,27 @@ public:
     template <class T>
     [[gnu::always_inline]] bool ReadRun(int32_t x, int32_t y, int32_t count, T* __restrict samples) const {
         if (!MayCover(x, y, count)) return false;
-        const uint8_t* row = pBuffer + static_cast<ptrdiff_t>(nStride) * y;
-        return ePixelFormat == PF_GRAY8 ? Read(row + x, count, samples)
-                                        : Read(reinterpret_cast<const uint16_t*>(row) + x, count, samples);
+        const Held held(*this, x, y, count);
+        if (held.count < count) std::fill_n(samples, count, T{0});
+        const uint8_t* row = pBuffer + static_cast<ptrdiff_t>(nStride) * held.y;
+        T* const first = samples + held.nSkipped;
+        return ePixelFormat == PF_GRAY8
+                   ? Read(row + held.x, held.count, first)
+                   : Read(reinterpret_cast<const uint16_t*>(row) + held.x, held.count, first);
     }
 
 private:
+    // The part of a run for which there are samples, and its place among them.
+    struct Held {
+        int32_t x, y, nSkipped, count;
+
+        [[gnu::always_inline]] Held(const MaskView& mask, int32_t nFirst, int32_t nRow, int32_t nCount)
+            : x(std::max(mask.m_shown.left + nFirst, 0)),
+              y(mask.m_shown.top + nRow),
+              nSkipped(x - mask.m_shown.left - nFirst),
+              count(y < 0 || y >= mask.nHeight ? 0 : std::min(nCount - nSkipped, mask.nWidth - x)) {}
+    };
+
     template <class Sample, class T>
     [[gnu::always_inline]] bool Read(const Sample* from, int32_t count, T* __restrict samples) const {
         const auto maximum = static_cast<Sample>(std::min(nChannelBoundary, (1 << 8 * sizeof(Sample)) - 1));
@@ -97,13 +118,12 @@ private:
     friend HRESULT FindMaskBoxes(std::span<const MaskView>, int32_t, std::vector<MVRECT>&);
 
     const MaskCover* m_pCover;
-    int32_t m_nLeft = 0;  // of this view in the cover
-    int32_t m_nTop = 0;
+    MVRECT m_shown;  // counted from the first sample
 };
 
 // E_INVALIDARG for a mask of another depth than 8 or 16 bits, without a maximum, or smaller than the picture.
 // One without samples passes.
-HRESULT CheckMask(const BufferData& mask, const PixelBuffer& picture);
+HRESULT CheckMask(const MaskView& mask, const PixelBuffer& picture);
 
 // Boxes that hold all samples above 0 of the masks, and less than a tile more on each side. They are split
 // wherever a band of empty tiles wider than nGap runs through, so any two lie more than nGap apart.

@@ -37,6 +37,25 @@ TEST(MaskView, RunsHaveTheSamplesUpToTheMaximum) {
     EXPECT_FALSE(MaskView().MayCover(0, 0, 1));
 }
 
+TEST(MaskView, BesideItsSamplesAMaskIsZero) {
+    TestMask mask(50, 40);
+    mask.Fill({0, 0, 50, 40}, 9);
+    MaskCover cover;
+    ASSERT_EQ(S_OK, cover.Update(mask.View(), {}));
+    for (const MaskView& held : {mask.View(), MaskView(mask.View(), &cover)}) {
+        const MaskView view = held.Sub({-30, -20, 120, 100});
+        int32_t run[4];
+        for (const int32_t x : {26, 80}) EXPECT_FALSE(view.ReadRun(x, 20, 4, run)) << x;
+        for (const int32_t y : {19, 60}) EXPECT_FALSE(view.ReadRun(40, y, 4, run)) << y;
+        ASSERT_TRUE(view.ReadRun(28, 20, 4, run));
+        EXPECT_THAT(run, ElementsAre(0, 0, 9, 9));
+        ASSERT_TRUE(view.ReadRun(79, 59, 4, run));
+        EXPECT_THAT(run, ElementsAre(9, 0, 0, 0));
+        EXPECT_THAT(Boxes({view, held.Sub({200, 0, 201, 1})}, 0), ElementsAre(MVRECT{30, 20, 80, 60}));
+        EXPECT_THAT(Boxes({view.Sub({10, 30, 35, 50})}, 0), ElementsAre(MVRECT{20, 0, 25, 20}));
+    }
+}
+
 TEST(MaskView, BoxesAreSplitAtWideGaps) {
     // The two on the left part only once the tall one beside them is cut off.
     TestMask small(300, 200), tall(300, 200, 255);

@@ -52,7 +52,7 @@ HRESULT WarpMaskMaker::Draw(const MaskCall& call, BlockMask& slot, MVRECT& rectC
 
     const Plane<uint16_t> samples{slot.pages.Data<uint16_t>(), slot.mask.nWidth, slot.mask.nHeight,
                                   slot.mask.nStride / sizeof(uint16_t)};
-    const ProtectionMask mask{samples, slot.rect, call.source.fHostScale};
+    const ProtectionMask mask{samples, slot.box, call.source.fHostScale};
     for (; slot.nDabs < liquify->Count(); ++slot.nDabs) {
         const LiquifyPoint& point = (*liquify)[slot.nDabs];
         if (!point.Key().bProtect || !std::ranges::binary_search(call.name.vecWarpIDs, point.nMaskID))
