@@ -5,6 +5,7 @@
 #include "masks/makers_testing.h"
 #include "pixel/pixel_testing.h"
 #include "runtime/kernel_testing.h"
+#include "strategies/curve_math.h"
 #include "tasks/mask_data.h"
 
 namespace pixora::testing {
@@ -41,6 +42,46 @@ TEST(Brush, DabsHaveTheirProfile) {
     // Where the bell's formula would divide by zero
     ExpectSamples(Draw({MakeDab(100, 100, 30, 20, 100)}), {{122, 100, 4095}, {123, 100, 0}});
     EXPECT_TRUE(Draw({MakeDab(100, 100, 20, 30, 0)}) == TestMask(400, 300));
+}
+
+// In double precision, from one definition to the next.
+int32_t NaiveStrength(const BrushPoint& dab, int32_t dx, int32_t dy) {
+    const double inner = dab.fInnerRadius, edge = dab.fOuterRadius - inner, softness = edge / inner;
+    const double reach = dab.fOuterRadius + std::trunc(softness > 1 ? edge : softness * edge + 0.5);
+    const double peak = std::trunc(dab.nFlow * 4095 / 100.0 + 0.5);
+    const double d = std::sqrt(double(dx * dx + dy * dy)) / reach;
+    if (d >= 1) return 0;
+    double ramp = peak;
+    if (softness > 1) {
+        const double knee = inner / reach;
+        ramp = d > knee ? (1 - d) / (1 - knee) * (0.65 * peak) + 0.5
+                        : (knee - d) / knee * (0.35 * peak) + 0.5 + 0.65 * peak;
+    } else {
+        const double core = softness < 0.5 ? std::trunc(0.75 * inner * (1 - 2 * softness) + 0.5) / inner : 0;
+        if (core >= 1) return static_cast<int32_t>(peak);
+        if (d > core) ramp = (1 - d) / (1 - core) * peak + 0.5;
+    }
+    const int32_t top = static_cast<int32_t>(peak), k = static_cast<int32_t>(ramp);
+    const double sigma = peak / (1 + 3 * std::min(1.0, softness));
+    const double foot = GaussianWeight(-top, sigma), height = GaussianWeight(0, sigma) - foot;
+    return k == 0 || k == top
+               ? k
+               : static_cast<int32_t>((GaussianWeight(k - top, sigma) - foot) / height * peak + 0.5);
+}
+
+TEST(Brush, EachPixelOfADabIsExact) {
+    std::minstd_rand random(1);
+    for (int i = 0; i < 150; ++i) {
+        const int32_t inner = 1 + random() % (i % 2 ? 20 : 200);
+        const int32_t outer = i % 5 ? inner + random() % (2 * inner) : 1 + random() % inner;
+        const BrushPoint dab = MakeDab(0, 0, inner, outer, random() % 101);
+        const TestMask drawn = Draw({dab});
+        int32_t nWrong = 0;
+        for (int32_t y = 0; y < 300; ++y) {
+            for (int32_t x = 0; x < 400; ++x) nWrong += drawn.At(x, y) != NaiveStrength(dab, x, y);
+        }
+        EXPECT_EQ(0, nWrong) << inner << ", " << outer << ", " << int{dab.nFlow};
+    }
 }
 
 TEST(Brush, OneDabServesBothDepths) {

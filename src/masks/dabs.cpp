@@ -8,6 +8,7 @@
 
 #include "pixel/hsv.h"
 #include "pixel/working_space.h"
+#include "platform/pages.h"
 #include "runtime/check.h"
 #include "runtime/each_row.h"
 #include "runtime/rect.h"
@@ -57,8 +58,8 @@ struct Profile {
     double peak;
     std::vector<uint16_t> bell;
 
-    // From the centre's row downwards. Empty where calculating each dab costs less, or too much is kept.
-    std::vector<uint16_t> pattern;
+    // From the centre's row downwards. Null where calculating each dab costs less, or too much is kept.
+    uint16_t* pPattern = nullptr;
     double pixels = 0.0;  // of all its dabs in the mask
 
     Profile(const DabSize& size, int32_t nFlow, int32_t nMaximum) : nReach(size.Reach()) {
@@ -116,22 +117,38 @@ namespace {
 
 using Profiles = std::map<std::tuple<int32_t, int32_t, int32_t>, Profile>;
 
-// A lens correction gives the dabs of one stroke many sizes.
-HRESULT MakePatterns(Profiles& profiles) {
+// A lens correction gives the dabs of one stroke many sizes, and few patterns would fill all workers alone.
+HRESULT MakePatterns(Profiles& profiles, platform::Pages& pages) {
+    struct PatternRow {
+        Profile* pProfile;
+        int64_t dy;
+    };
     double room = 16e6;  // cells
+    size_t nCells = 0;
+    std::vector<PatternRow> rows;
     for (auto& [key, profile] : profiles) {
         const double reach = static_cast<double>(profile.nReach), cells = (2.0 * reach + 1.0) * (reach + 1.0);
         if (cells > room || 2.0 * cells > profile.pixels) continue;
         room -= cells;
-        const auto width = static_cast<int32_t>(2 * profile.nReach + 1);
-        profile.pattern.resize(static_cast<size_t>(cells));
-        const auto calculate = INSTRUCTION_SETS(CalculateRun)::Choose();
-        const auto makeRow = [&](int64_t row) {
-            calculate(profile, -profile.nReach, row, width, profile.pattern.data() + row * width);
-        };
-        CHECK_HR(ForEachRow({0, 0, width, width / 2 + 1}, makeRow));
+        nCells += static_cast<size_t>(cells);
+        for (int64_t dy = 0; dy <= profile.nReach; ++dy) rows.push_back({&profile, dy});
     }
-    return S_OK;
+    if (rows.empty()) return S_OK;
+
+    pages = platform::Pages::Scratch(nCells * sizeof(uint16_t));
+    CHECK_ALLOC(pages);
+    auto* pNext = pages.Data<uint16_t>();
+    for (const auto& [pProfile, dy] : rows) {
+        if (dy == 0) pProfile->pPattern = pNext;
+        pNext += 2 * pProfile->nReach + 1;
+    }
+    const auto calculate = INSTRUCTION_SETS(CalculateRun)::Choose();
+    const auto nRows = static_cast<int32_t>(rows.size()), nUsualWidth = static_cast<int32_t>(nCells / nRows);
+    return ForEachRow({0, 0, nUsualWidth, nRows}, [&](int32_t i) {
+        const auto& [pProfile, dy] = rows[i];
+        const auto width = static_cast<int32_t>(2 * pProfile->nReach + 1);
+        calculate(*pProfile, -pProfile->nReach, dy, width, pProfile->pPattern + dy * width);
+    });
 }
 
 }  // namespace
@@ -177,7 +194,8 @@ HRESULT DrawDabs(std::span<const BrushPoint> dabs, bool bInverse, const PixelBuf
         area = Union(area, box);
         bNeedsColours |= dab.bColorAware;
     }
-    CHECK_HR(MakePatterns(profiles));
+    platform::Pages patterns;
+    CHECK_HR(MakePatterns(profiles, patterns));
 
     Drawing drawing{{}, bInverse};
     drawing.bands.resize(area.bottom / kBandRows + 1);

@@ -1,7 +1,34 @@
-// The strengths of `count` pixels of a row, from (dx, dy) beside the centre on.
+// The strengths of `count` pixels of a row, from (dx, dy) beside the centre on. Single precision finds all
+// but those that lie so close to a whole number that only double precision tells the side.
 void CalculateRun(const Profile& profile, int64_t dx, int64_t dy, int32_t count, uint16_t* strengths) {
+    constexpr int32_t kRun = 64;
     const auto x = static_cast<double>(dx), y = static_cast<double>(dy);
-    for (int32_t i = 0; i < count; ++i) strengths[i] = static_cast<uint16_t>(profile.Ramp(x + i, y));
+    const auto left = static_cast<float>(dx), ySquared = static_cast<float>(y * y);
+    const float perReach = 1.0f / static_cast<float>(profile.nReach);
+    const auto knee = static_cast<float>(profile.knee), peak = static_cast<float>(profile.peak);
+    const float atKnee = profile.bTwoSlopes ? 0.65f * peak : peak;
+    const float outerSlope = atKnee / (1.0f - knee);
+    const float innerSlope = profile.bTwoSlopes ? 0.35f * peak / knee : 0.0f;
+    // With an outer radius below the inner one the core ends in a step, where no error is small.
+    const float error = knee < 1.0f ? 1e-6f * (outerSlope + innerSlope + peak) : 1.0f;
+    for (int32_t first = 0; first < count; first += kRun) {
+        const int32_t run = std::min(kRun, count - first);
+        uint16_t* const __restrict out = strengths + first;
+        int32_t unsure[kRun], any = 0;
+        for (int32_t i = 0; i < run; ++i) {
+            const float across = left + static_cast<float>(first + i);
+            const float d = std::sqrt(across * across + ySquared) * perReach;
+            const float ramp = d > knee ? (1.0f - d) * outerSlope : (knee - d) * innerSlope + atKnee;
+            const float value = (d < 1.0f ? ramp : 0.0f) + 0.5f;
+            const auto whole = static_cast<int32_t>(value);
+            const float above = value - static_cast<float>(whole);
+            out[i] = static_cast<uint16_t>(whole);
+            any |= unsure[i] = (above < error) | (above > 1.0f - error);
+        }
+        for (int32_t i = 0; any && i < run; ++i) {
+            if (unsure[i]) out[i] = static_cast<uint16_t>(profile.Ramp(x + first + i, y));
+        }
+    }
     for (int32_t i = 0; i < count; ++i) strengths[i] = profile.bell[strengths[i]];
 }
 
@@ -73,10 +100,10 @@ void DrawStamp(const Stamp& stamp, bool bInverse, Stretch& stretch, Sample* row)
     const int64_t dx = x - stamp.x, dy = std::abs(stretch.y - stamp.y);
     uint16_t run[Stretch::kSize];
     const uint16_t* strengths = run;
-    if (profile.pattern.empty()) {
+    if (!profile.pPattern) {
         CalculateRun(profile, dx, dy, count, run);
     } else {
-        strengths = profile.pattern.data() + dy * (2 * profile.nReach + 1) + profile.nReach + dx;
+        strengths = profile.pPattern + dy * (2 * profile.nReach + 1) + profile.nReach + dx;
     }
     uint16_t weighed[Stretch::kSize];
     if (stamp.pDab->bColorAware) {
