@@ -12,6 +12,9 @@ HRESULT TurnPixels(const RegionPart& part, Plane<const uint8_t* const> source, P
         for (int32_t j = area.top; j < area.bottom; ++j) {
             Run(turn, rowOf, left, j, count).Blend(blended);
             uint8_t* const out = *destination.Row(j) + left * kBytes;
+            // The processor does not see which lines come next down a strip, and would wait for each.
+            const uint8_t* const next = *destination.Row(std::min(j + 1, area.bottom - 1)) + left * kBytes;
+            for (size_t i = 0; i < count * kBytes; i += 64) __builtin_prefetch(next + i, 1);
             for (int32_t i = 0; i < count; ++i) std::memcpy(out + i * kBytes, blended + i, kBytes);
         }
     }

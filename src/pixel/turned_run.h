@@ -42,7 +42,7 @@ struct TurnedRun {
     [[gnu::always_inline]] TurnedRun(const Turn turn, RowOf rowOf, int32_t left, int32_t j, int32_t count)
         : count(count) {
         const double lastColumn = turn.nLastColumn, lastRow = turn.nLastRow;
-        int32_t column[kSize], row[kSize];
+        int32_t column[kSize], nextColumn[kSize], row[kSize], nextRow[kSize];
         for (int32_t i = 0; i < count; ++i) {
             const double x = std::min(lastColumn, std::max(0.0, turn.X(left + i, j)));
             const double y = std::min(lastRow, std::max(0.0, turn.Y(left + i, j)));
@@ -50,16 +50,16 @@ struct TurnedRun {
             row[i] = static_cast<int32_t>(y);
             right[i] = x - column[i];
             down[i] = y - row[i];
+            nextColumn[i] = std::min(column[i] + 1, turn.nLastColumn);
+            nextRow[i] = std::min(row[i] + 1, turn.nLastRow);
         }
         for (int32_t i = 0; i < count; ++i) {
-            // Left to itself, the compiler calls a rowOf of another instruction set three times a pixel.
-            const auto below = [&](int32_t rows) __attribute__((always_inline)) {
-                return reinterpret_cast<const uint8_t*>(rowOf(std::min(row[i] + rows, turn.nLastRow)));
+            // Left to itself, the compiler calls a rowOf of another instruction set.
+            const auto from = [&](int32_t y) __attribute__((always_inline)) {
+                return reinterpret_cast<const uint8_t*>(rowOf(y));
             };
-            const uint8_t *const upper = below(0), *const lower = below(1);
-            const size_t here = column[i], next = std::min(column[i] + 1, turn.nLastColumn);
-            // For the next row, which the processor cannot guess.
-            __builtin_prefetch(below(2) + here * sizeof(Pixel));
+            const uint8_t *const upper = from(row[i]), *const lower = from(nextRow[i]);
+            const size_t here = column[i], next = nextColumn[i];
             std::memcpy(upperLeft + i, upper + here * sizeof(Pixel), sizeof(Pixel));
             std::memcpy(lowerLeft + i, lower + here * sizeof(Pixel), sizeof(Pixel));
             std::memcpy(upperRight + i, upper + next * sizeof(Pixel), sizeof(Pixel));
@@ -69,23 +69,54 @@ struct TurnedRun {
 
     // For pixels of four samples in one word. Colours are rounded; alpha is that of the upper left pixel.
     [[gnu::always_inline]] void Blend(Pixel* __restrict blended) const {
-        constexpr int kBits = 2 * sizeof(Pixel);
-        for (int32_t i = 0; i < count; ++i) {
-            const double x1 = right[i], x0 = 1 - x1, y1 = down[i], y0 = 1 - y1;
-            const auto channel = [&](int shift) {
-                const auto of = [&](Pixel pixel) { return int32_t(pixel >> shift) & ((1 << kBits) - 1); };
-                const double sum = of(upperLeft[i]) * (x0 * y0) + of(lowerLeft[i]) * (x0 * y1) +
-                                   of(upperRight[i]) * (x1 * y0) + of(lowerRight[i]) * (x1 * y1);
-                return static_cast<Pixel>(static_cast<int32_t>(sum + 0.5)) << shift;
-            };
-            blended[i] =
-                channel(0) | channel(kBits) | channel(2 * kBits) | upperLeft[i] >> 3 * kBits << 3 * kBits;
+        if constexpr (kBits == 16) {
+            for (int32_t i = 0; i < count; ++i) blended[i] = Blended<double>(i).pixel;
+        } else {
+            // Sums in single precision are off by less than this, which decides few roundings.
+            constexpr float kError = 1.0f / 4096;
+            int32_t unsure[kSize], any = 0;
+            for (int32_t i = 0; i < count; ++i) {
+                const auto [pixel, margin] = Blended<float>(i);
+                blended[i] = pixel;
+                any |= unsure[i] = margin < kError;
+            }
+            for (int32_t i = 0; any && i < count; ++i) {
+                if (unsure[i]) blended[i] = Blended<double>(i).pixel;
+            }
         }
     }
 
     const int32_t count;
     double right[kSize], down[kSize];  // shares of the next column and row
     Pixel upperLeft[kSize], lowerLeft[kSize], upperRight[kSize], lowerRight[kSize];
+
+private:
+    static constexpr int kBits = 2 * sizeof(Pixel);  // of a sample
+
+    template <class Float>
+    struct Result {
+        Pixel pixel;
+        Float margin;  // from the nearest sum that would be rounded the other way
+    };
+
+    template <class Float>
+    [[gnu::always_inline]] Result<Float> Blended(int32_t i) const {
+        const auto x1 = static_cast<Float>(right[i]), x0 = 1 - x1;
+        const auto y1 = static_cast<Float>(down[i]), y0 = 1 - y1;
+        Result<Float> result{upperLeft[i] >> 3 * kBits << 3 * kBits, 1};
+        for (const int shift : {0, kBits, 2 * kBits}) {
+            const auto of = [&](Pixel pixel) {
+                return static_cast<Float>(int32_t(pixel >> shift) & ((1 << kBits) - 1));
+            };
+            const Float sum = of(upperLeft[i]) * (x0 * y0) + of(lowerLeft[i]) * (x0 * y1) +
+                              of(upperRight[i]) * (x1 * y0) + of(lowerRight[i]) * (x1 * y1) + Float(0.5);
+            const auto whole = static_cast<int32_t>(sum);
+            const Float above = sum - static_cast<Float>(whole);
+            result.margin = std::min(result.margin, std::min(above, 1 - above));
+            result.pixel |= static_cast<Pixel>(whole) << shift;
+        }
+        return result;
+    }
 };
 
 }  // namespace pixora
