@@ -47,19 +47,26 @@ struct PixelGroups {
     }
 };
 
+// One sample of each pixel from the second vector, the others from the first.
+template <int kSample, size_t... I>
+[[gnu::always_inline]] inline Samples WithSample(Samples joined, Samples pixels, std::index_sequence<I...>) {
+    return __builtin_shufflevector(joined, pixels, (I % 4 == kSample ? sizeof...(I) + I : I)...);
+}
+
 // One channel of four pixels takes the place of a pixel's four channels.
 template <int32_t kChannel>
 struct ChannelGroups {
     static constexpr int32_t kPixels = 4;
 
     [[gnu::always_inline]] static Pixels Read(const Taps& taps, int32_t i, ptrdiff_t offset) {
-        Pixels joined{};
-        for (int lane = 0; lane < 4; ++lane) {
+        const auto moved = [&](int lane) __attribute__((always_inline)) {
             const auto pixels = Load<Pixels>(taps.first[i + lane] + offset);
             const int shift = 16 * (lane - kChannel);
-            joined |= (shift < 0 ? pixels >> -shift : pixels << shift) & uint64_t{65535} << 16 * lane;
-        }
-        return joined;
+            return Samples(shift < 0 ? pixels >> -shift : pixels << shift);
+        };
+        constexpr std::make_index_sequence<8 * kGroups> kAll;
+        const Samples two = WithSample<1>(moved(0), moved(1), kAll);
+        return Pixels(WithSample<3>(WithSample<2>(two, moved(2), kAll), moved(3), kAll));
     }
     [[gnu::always_inline]] static Floats OfOneGroup(const float* weights) {
 #if PIXORA_SIMD == 2
