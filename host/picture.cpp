@@ -1,6 +1,7 @@
 #include "picture.h"
 
 #include <png.h>
+#include <sys/mman.h>
 #include <turbojpeg.h>
 #include <unistd.h>
 
@@ -308,6 +309,16 @@ std::vector<Taps> MakeTaps(int from, int to) {
 }
 
 }  // namespace
+
+void* AllocateZeros(size_t bytes) {
+    constexpr size_t kPage = 4096, kWorthwhile = size_t{4} << 20;
+    void* const memory = std::calloc(bytes, 1);
+    if (memory && bytes >= kWorthwhile) {
+        const size_t skipped = kPage - reinterpret_cast<uintptr_t>(memory) % kPage;
+        madvise(static_cast<char*>(memory) + skipped, (bytes - skipped) / kPage * kPage, MADV_HUGEPAGE);
+    }
+    return memory;
+}
 
 Picture Resized(const Picture& picture, int width, int height) {
     Picture result{.width = width, .height = height, .hasAlpha = picture.hasAlpha};

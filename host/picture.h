@@ -8,13 +8,16 @@
 #include <string>
 #include <vector>
 
+// Null when memory runs out. The system maps large ones in huge pages, so their first touch takes less time.
+void* AllocateZeros(size_t bytes);
+
 // Zeros that take no memory until they are touched: a file may claim any size before it shows a row.
 template <class T>
 struct UntouchedZeros {
     using value_type = T;
 
     T* allocate(size_t count) {
-        if (void* memory = std::calloc(count, sizeof(T))) return static_cast<T*>(memory);
+        if (void* memory = AllocateZeros(count * sizeof(T))) return static_cast<T*>(memory);
         throw std::bad_alloc();
     }
     void deallocate(T* memory, size_t) { std::free(memory); }
