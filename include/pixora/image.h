@@ -80,7 +80,8 @@ struct BufferRowTable {
     uint8_t** ppBuffer = nullptr;
 };
 
-// A picture or mask in one block. The pixels belong to the host.
+// A picture or mask in one block. The pixels belong to the host. The first touch of fresh memory can take
+// longer than the edits; huge pages spare most of that (on Linux: madvise with MADV_HUGEPAGE).
 struct BufferData : BufferFirstRow, BufferLayout {};
 
 // A picture whose rows lie apart: ppBuffer points to nHeight row pointers. All memory is the host's.
