@@ -18,6 +18,7 @@ constexpr size_t kPage = 4096;
 
 std::atomic<size_t> s_nInUse{0};
 std::atomic<size_t> s_nPeak{0};
+std::atomic<size_t> s_nHighest{0};  // in use since the process began
 std::atomic<int> s_nUntilFailure{-1};
 std::atomic<bool> s_bSpoilScratch{false};
 std::atomic<int> s_nKeepers{0};
@@ -46,6 +47,14 @@ public:
         while (m_nCount == m_mappings.size() || m_nBytes + mapping.capacity > kMostBytes) Unmap(Remove(0));
         m_mappings[m_nCount++] = mapping;
         m_nBytes += mapping.capacity;
+        // The system may take these when it runs short of memory. Otherwise they are found as they are.
+        if (m_nBytes > kMostResident) madvise(mapping.memory, mapping.capacity, MADV_FREE);
+    }
+
+    // Before fresh memory is taken, old mappings go: the process shall hold no more than it once needed.
+    void MakeRoom(size_t capacity) {
+        const std::lock_guard lock(m_lock);
+        while (m_nBytes > kMostResident && s_nInUse + m_nBytes + capacity > s_nHighest) Unmap(Remove(0));
     }
 
     void Drop() {
@@ -59,7 +68,7 @@ public:
     }
 
 private:
-    static constexpr size_t kMostBytes = size_t{256} << 20;
+    static constexpr size_t kMostBytes = size_t{1} << 30, kMostResident = size_t{256} << 20;
 
     static void Unmap(Mapping mapping) { munmap(mapping.memory, mapping.capacity); }
 
@@ -85,8 +94,10 @@ bool MustFail() {
 
 void CountUse(size_t bytes) {
     const size_t now = s_nInUse.fetch_add(bytes, std::memory_order_relaxed) + bytes;
-    size_t peak = s_nPeak.load(std::memory_order_relaxed);
-    while (peak < now && !s_nPeak.compare_exchange_weak(peak, now, std::memory_order_relaxed)) {
+    for (std::atomic<size_t>* const highest : {&s_nPeak, &s_nHighest}) {
+        size_t known = highest->load(std::memory_order_relaxed);
+        while (known < now && !highest->compare_exchange_weak(known, now, std::memory_order_relaxed)) {
+        }
     }
 }
 
@@ -116,7 +127,6 @@ void* Map(size_t bytes) {
 
 // The kernel backs only aligned 2 MB ranges with huge pages, so map a little more and give back both ends.
 void* MapHuge(size_t bytes) {
-    if (bytes > SIZE_MAX - 2 * kHugePage) return nullptr;
     const size_t mapped = bytes + kHugePage;
     auto* memory = static_cast<char*>(Map(mapped));
     if (!memory) return nullptr;
@@ -128,13 +138,16 @@ void* MapHuge(size_t bytes) {
 }
 
 Mapping Take(size_t bytes, bool zeros) {
-    const size_t capacity = (bytes + kPage - 1) / kPage * kPage;
-    const bool huge = capacity >= kHugePage;
+    // Whole huge pages: the rest of a picture would otherwise touch hundreds of small ones.
+    const bool huge = bytes >= kHugePage;
+    const size_t page = huge ? kHugePage : kPage;
+    const size_t capacity = (bytes + page - 1) / page * page;
     // The system clears huge pages as fast as we could, and only those that are touched.
     if (const Mapping kept = zeros && huge ? Mapping{} : s_kept.Take(capacity); kept.memory) {
         if (zeros) std::memset(kept.memory, 0, bytes);
         return kept;
     }
+    s_kept.MakeRoom(capacity);
     const auto map = huge ? MapHuge : Map;
     if (void* memory = map(capacity)) return {memory, capacity};
     s_kept.Drop();
@@ -150,7 +163,7 @@ void GiveBack(Mapping mapping) {
 }  // namespace
 
 Pages::Pages(size_t bytes, Contents contents) {
-    if (bytes == 0 || bytes > SIZE_MAX - kPage || MustFail()) return;
+    if (bytes == 0 || bytes > SIZE_MAX / 2 || MustFail()) return;
     const Mapping mapping = Take(bytes, contents == Contents::Zeros);
     if (!mapping.memory) return;
     if (contents == Contents::Any && s_bSpoilScratch) std::memset(mapping.memory, 0xCD, bytes);

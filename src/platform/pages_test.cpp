@@ -32,28 +32,37 @@ constexpr size_t kMB = size_t{1} << 20;
 TEST(Pages, AreKeptForARequestOfNearlyTheirSize) {
     PageKeeper{};
     const size_t used = PagesInUse();
-    Pages older = Pages::Scratch(5 * kMB), newer = Pages::Scratch(5 * kMB);
+    Pages older = Pages::Scratch(10 * kMB), newer = Pages::Scratch(10 * kMB);
     const void* const memory = newer.Data();
     older = {};
     newer = {};
-    EXPECT_EQ(10 * kMB, KeptPages());
+    EXPECT_EQ(20 * kMB, KeptPages());
     EXPECT_EQ(used, PagesInUse());
 
-    const Pages others[] = {Pages::Scratch(5 * kMB + 1), Pages::Scratch(4 * kMB - 4096), Pages(5 * kMB)};
+    const Pages others[] = {Pages::Scratch(10 * kMB + 1), Pages::Scratch(6 * kMB), Pages(10 * kMB)};
     FailPagesAfter(0);
-    EXPECT_FALSE(Pages::Scratch(5 * kMB));
-    EXPECT_EQ(10 * kMB, KeptPages());
-    EXPECT_EQ(memory, Pages::Scratch(4 * kMB).Data());
-    EXPECT_EQ(memory, Pages::Scratch(5 * kMB).Data());
+    EXPECT_FALSE(Pages::Scratch(10 * kMB));
+    EXPECT_EQ(20 * kMB, KeptPages());
+    EXPECT_EQ(memory, Pages::Scratch(8 * kMB).Data());
+    EXPECT_EQ(memory, Pages::Scratch(9 * kMB + 1).Data());
 
     EXPECT_FALSE(Pages(SIZE_MAX / 2));
     EXPECT_EQ(0u, KeptPages());
 }
 
+// The pages stay untouched, and so take no memory.
 TEST(Pages, AreKeptUpToALimitAndTheOldestGoFirst) {
     PageKeeper{};
-    for (const size_t megabytes : {100, 120, 50, 300}) Pages{megabytes * kMB};
-    EXPECT_EQ(170 * kMB, KeptPages());
+    const auto useTogether = [](size_t megabytes, size_t others) {
+        const Pages pages[] = {Pages(megabytes * kMB), Pages(others * kMB)};
+    };
+    useTogether(300, 400);
+    EXPECT_EQ(700 * kMB, KeptPages()) << "what was needed at the same time";
+    Pages{200 * kMB};
+    EXPECT_EQ(500 * kMB, KeptPages()) << "room for more than was ever needed";
+    useTogether(500, 600);
+    EXPECT_EQ(500 * kMB, KeptPages()) << "at most 1 GB";
+
     std::vector<Pages> small(3000);
     for (Pages& pages : small) pages = Pages(1);
     small.clear();
