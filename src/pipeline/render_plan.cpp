@@ -339,6 +339,13 @@ MVRECT RenderPlanner::Grow(const MVRECT& rect, int64_t margin) const {
 
 // ---- Blocks ----
 
+// Blocks that follow each other are larger, since fewer make fewer margins. Side by side each has buffers of
+// its own, and a device has less memory.
+int64_t RenderPlanner::PixelsPerBlock() const {
+    if (m_image.nPixelsPerBlock > 0) return m_image.nPixelsPerBlock;
+    return m_image.properties[RUN_SBMT] && !m_image.source.render.pOpenCL ? 25'000'000 : 12'000'000;
+}
+
 int32_t RenderPlanner::m_fnComputeBlockCount(const RenderPlan& plan) const {
     const auto needsWhole = [](const auto& task) {
         return IsDetection(*task) || IsHistogram(task->eTaskID) || task->bInfoTask;
@@ -347,7 +354,7 @@ int32_t RenderPlanner::m_fnComputeBlockCount(const RenderPlan& plan) const {
 
     const MVRECT& rect = plan.rectSource;
     const int64_t pixels = int64_t{rect.Width()} * rect.Height();
-    int64_t blockPixels = m_image.nPixelsPerBlock;
+    int64_t blockPixels = PixelsPerBlock();
     if (m_image.properties[RUN_BLOCK_DIVIDE] && pixels >= 36'000'000) blockPixels = 6'750'000;
     int64_t count = pixels > blockPixels ? pixels / blockPixels + 1 : 1;
 

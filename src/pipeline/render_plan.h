@@ -81,7 +81,7 @@ public:
         CTaskProcessorFactory& factory;
         CImageCacheManager& imageCache;
         const PropertyBlock& properties;
-        int64_t nPixelsPerBlock;
+        int64_t nPixelsPerBlock = 0;  // for tests; 0: as many as suit the render
     };
     explicit RenderPlanner(const Image& image) : m_image(image), m_picture(image.source.source.Rect()) {}
 
@@ -106,6 +106,7 @@ private:
     HRESULT PlanFinish(const ROI& region, const TaskList& tail, RenderPlan& plan) const;
     HRESULT CheckCrop(const CropRegion& crop) const;
     HRESULT CheckOutput(const RenderPlan& plan) const;
+    int64_t PixelsPerBlock() const;
     int32_t m_fnComputeBlockCount(const RenderPlan& plan) const;
     void PlanBlocks(int32_t count, RenderPlan& plan) const;
     void StartFromSnapshot(size_t start, RenderPlan& plan) const;

@@ -129,7 +129,7 @@ public:
         m_source.source = picture;
     }
     HRESULT Plan(const ROI& region, const TaskList& tasks, RenderPlan& plan) {
-        const RenderPlanner planner({m_source, m_factory, m_cache, m_properties, 12'000'000});
+        const RenderPlanner planner({m_source, m_factory, m_cache, m_properties});
         const HRESULT hr = planner.Plan(region, tasks, plan);
         if (FAILED(hr)) return hr;
         planner.PlanTasks(plan);
@@ -151,20 +151,24 @@ TEST(RenderPlan, CutsLargePicturesIntoBlocks) {
     const SwitchesRestored restored;
     struct Case {
         int32_t width, height, workers;
-        bool bDivide;
+        bool bSideBySide, bDivide;
         size_t blocks;
     };
-    for (const Case& c : {Case{4000, 3000, 1, false, 1},
-                          {4000, 3001, 1, false, 2},
-                          {10000, 10000, 4, false, 8},
-                          {10000, 10000, 4, true, 8},
-                          {6000, 5000, 4, true, 3},
-                          {6000, 5000, 2, true, 2},
-                          {200'000'000, 3, 8, false, 3},
-                          {100'000, 100'000, 4, false, 8}}) {
+    for (const Case& c : {Case{5000, 5000, 1, false, false, 1},
+                          {5000, 5001, 2, false, false, 2},
+                          {4000, 3000, 1, true, false, 1},
+                          {4000, 3001, 2, true, false, 2},
+                          {10000, 9999, 4, false, false, 4},
+                          {10000, 10000, 4, true, false, 8},
+                          {10000, 10000, 4, false, true, 8},
+                          {6000, 5000, 4, false, true, 2},
+                          {6000, 5000, 2, true, true, 2},
+                          {200'000'000, 3, 8, false, false, 3},
+                          {100'000, 100'000, 4, false, false, 8}}) {
         UseWorkers(c.workers);
         if (g_ThreadPoolPtr.Get()->WorkerCount() != c.workers) continue;  // fewer processors
         PropertyBlock properties = kInitialProperties;
+        properties[RUN_SBMT] = !c.bSideBySide;
         properties[RUN_BLOCK_DIVIDE] = c.bDivide;
         RenderPlan plan;
         EXPECT_EQ(S_OK, Planner(c.width, c.height, properties).Plan({}, {}, plan));

@@ -72,7 +72,7 @@ private:
     const SourceInfo m_SourceInfo;
     InformationImage* const m_pInformation;
     PropertyBlock m_nPropertyValues{};
-    int64_t m_nPixelsPerBlock = 12'000'000;
+    int64_t m_nPixelsPerBlock = 0;
 
     ImageServices m_services;
     CTaskProcessorFactory m_factory;
