@@ -41,19 +41,26 @@ size_t TexelsFor(const SourceInfo& source) {
 }  // namespace
 
 bool CGrainData::Fits(const SourceInfo& source) const {
-    return TexelsFor(source) <= nTexels;
+    return TexelsFor(source) <= Texels();
 }
 
 HRESULT CGrain::InitGrainData(const SourceInfo& source, CGrainData& data) const {
     if (data.Fits(source)) return S_OK;
     const size_t texels = TexelsFor(source);
     if (texels > kMaxTexels) return E_OUTOFMEMORY;
-    data.nTexels = 0;
-    data.pTexture = {};
-    data.pTexture = platform::Pages::Scratch(texels * sizeof(uint16_t));
-    CHECK_ALLOC(data.pTexture);
-    CHECK_HR(m_fnGenerateGrainTexture(data.pTexture.Data<uint16_t>(), texels));
-    data.nTexels = texels;
+    {
+        const std::lock_guard lock(m_lock);
+        data.pTexture = m_pLongest;
+        if (data.Fits(source)) return S_OK;
+        m_pLongest.reset();
+    }
+    data.pTexture.reset();
+    auto texture = std::make_shared<platform::Pages>(platform::Pages::Scratch(texels * sizeof(uint16_t)));
+    CHECK_ALLOC(*texture);
+    CHECK_HR(m_fnGenerateGrainTexture(texture->Data<uint16_t>(), texels));
+    data.pTexture = std::move(texture);
+    const std::lock_guard lock(m_lock);
+    if (!m_pLongest || m_pLongest->Size() < data.pTexture->Size()) m_pLongest = data.pTexture;
     return S_OK;
 }
 
@@ -68,7 +75,7 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effect
     const StretchWindow window{
         TextureSide(width, source), TextureSide(height, source), width, height, grainROI,
         MV_STRETCH_IPP_LANCZOS};
-    const HostRows texture = Describe(Plane{data.pTexture.Data<uint16_t>(), window.nSourceWidth,
+    const HostRows texture = Describe(Plane{data.pTexture->Data<uint16_t>(), window.nSourceWidth,
                                             window.nSourceHeight, static_cast<size_t>(window.nSourceWidth)});
     OwnedPixelBuffer grain;
     CHECK_HR(CreateScratchBuffer(pixels.nWidth, pixels.nHeight, 1, grain));

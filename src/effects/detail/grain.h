@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cmath>
+#include <memory>
+#include <mutex>
 
 #include "pixel/pixel_buffer.h"
 #include "tasks/mask_view.h"
@@ -35,11 +37,11 @@ private:
 };
 
 // The texels of a texture, row after row without gaps. Every texture is the beginning of one sequence, so the
-// longest serves all buffers of a picture.
+// longest serves all pictures.
 struct CGrainData final : CBaseEffectData {
-    platform::Pages pTexture;
-    size_t nTexels = 0;
+    std::shared_ptr<const platform::Pages> pTexture;
 
+    size_t Texels() const { return pTexture ? pTexture->Size() / sizeof(uint16_t) : 0; }
     bool Fits(const SourceInfo& source) const override;
 };
 
@@ -54,6 +56,11 @@ public:
     HRESULT ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effectMask, const SourceInfo& source,
                            const MVRECT& grainROI, const CGrainSetting& setting,
                            const CGrainData& data) const;
+
+private:
+    // No render can tell whether it finds the texels here or makes them.
+    mutable std::mutex m_lock;
+    mutable std::shared_ptr<const platform::Pages> m_pLongest;
 };
 
 TaskRows GrainTasks();

@@ -14,7 +14,7 @@ void Texture(benchmark::State& state) {
     bench::Measure(state, 24'000'000, [&] {
         CGrainData data;
         bRight =
-            CGrain().InitGrainData(kSource, data) == S_OK && data.pTexture.Data<uint16_t>()[58'799] == 31353;
+            CGrain().InitGrainData(kSource, data) == S_OK && data.pTexture->Data<uint16_t>()[58'799] == 31353;
     });
     if (!bRight) state.SkipWithError("wrong texels");
 }

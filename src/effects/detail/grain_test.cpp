@@ -48,14 +48,22 @@ TEST(Grain, TheTextureIsOneSequenceOnAnyNumberOfWorkers) {
 
 TEST(Grain, TheLongestTextureServesAllAndAGiantOneIsRefused) {
     SourceInfo source{.source = BufferData{{}, {400, 300}}};
-    CGrainData data;
-    ASSERT_EQ(S_OK, CGrain().InitGrainData(source, data));
-    EXPECT_EQ(size_t{280 * 210}, data.nTexels);
+    const CGrain engine;
+    CGrainData data, ofNextPicture;
+    ASSERT_EQ(S_OK, engine.InitGrainData(source, data));
+    EXPECT_EQ(size_t{280 * 210}, data.Texels());
     source.fHostScale = 1e-9f;
     EXPECT_TRUE(data.Fits(source));
+    ASSERT_EQ(S_OK, engine.InitGrainData(source, ofNextPicture));
+    EXPECT_EQ(data.pTexture, ofNextPicture.pTexture);
+
+    source.fHostScale = 2;
+    ASSERT_EQ(S_OK, engine.InitGrainData(source, ofNextPicture));
+    EXPECT_EQ(size_t{560 * 420}, ofNextPicture.Texels());
+    EXPECT_EQ(size_t{280 * 210}, data.Texels()) << "another picture still uses it";
     source.fHostScale = 136;
     EXPECT_FALSE(data.Fits(source));
-    EXPECT_EQ(E_OUTOFMEMORY, CGrain().InitGrainData(source, data));
+    EXPECT_EQ(E_OUTOFMEMORY, engine.InitGrainData(source, data));
 }
 
 TEST(Grain, EightBitsGetTheirShare) {

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "platform/pages.h"
 #include "runtime/check.h"
 #include "runtime/each_row.h"
 
@@ -91,29 +92,40 @@ std::vector<uint16_t> AdjustTable() {
 
 HRESULT m_fnGenerateGrainTexture(uint16_t* pTexels, size_t nTexels) {
     const std::vector<uint16_t> adjusted = AdjustTable();
-    std::vector<Stretch> stretches(RegionPartCount());
+    std::vector<Stretch> stretches(RegionPartCount()), next(stretches.size());
     const size_t batches = std::min<size_t>(nTexels / stretches.size() / UniformSource::kBatch + 1, 128);
     const size_t room = batches * UniformSource::kBatch;
-    std::vector<uint16_t> made(room * stretches.size());
-    const Plane<uint16_t> rows{made.data(), static_cast<int32_t>(room),
+    const auto made = platform::Pages::Scratch(room * stretches.size() * sizeof(uint16_t));
+    CHECK_ALLOC(made);
+    const Plane<uint16_t> rows{made.Data<uint16_t>(), static_cast<int32_t>(room),
                                static_cast<int32_t>(stretches.size()), room};
 
-    // The uniform values are cheap but come in order: this thread runs ahead through them, and the workers
-    // make them once more for the logarithms.
+    // The uniform values are cheap but come in order: one worker runs ahead through those of the next round,
+    // while the others make theirs once more for the logarithms.
     UniformSource source;
-    while (nTexels > 0) {
-        for (Stretch& stretch : stretches) {
+    const auto runAhead = [&] {
+        for (Stretch& stretch : next) {
             stretch.source = source;
             for (size_t i = 0; i < batches; ++i) source.NextBatch();
         }
-        CHECK_HR(ForEachRow(rows.Rect(), [&](int32_t y) {
-            MakeTexels(stretches[y], batches, adjusted.data(), rows.Row(y));
+        return S_OK;
+    };
+    runAhead();
+    while (nTexels > 0) {
+        stretches.swap(next);
+        CHECK_HR(RunParts(rows.height + 1, [&](int32_t part) {
+            if (part == 0) return runAhead();
+            MakeTexels(stretches[part - 1], batches, adjusted.data(), rows.Row(part - 1));
+            return S_OK;
         }));
-        for (int32_t y = 0; y < rows.height; ++y) {
-            const size_t count = std::min(stretches[y].nTexels, nTexels);
-            pTexels = std::copy_n(rows.Row(y), count, pTexels);
-            nTexels -= count;
-        }
+        std::vector<size_t> starts{0};
+        for (const Stretch& stretch : stretches)
+            starts.push_back(std::min(starts.back() + stretch.nTexels, nTexels));
+        CHECK_HR(ForEachRow(rows.Rect(), [&](int32_t y) {
+            std::copy_n(rows.Row(y), starts[y + 1] - starts[y], pTexels + starts[y]);
+        }));
+        pTexels += starts.back();
+        nTexels -= starts.back();
     }
     return S_OK;
 }
