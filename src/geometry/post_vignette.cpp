@@ -9,6 +9,7 @@
 #include "platform/prefetch.h"
 #include "platform/vectors.h"
 #include "strategies/mapping_rules.h"
+#include "tasks/task_manager.h"
 
 namespace pixora {
 namespace {
@@ -54,8 +55,10 @@ ColorSpace SRGBEncodingOf(const HostRows& rows) {
 }
 
 template <class Style>
-HRESULT Apply(const Style& style, const VignetteWeights& weights, const VignetteMask& mask,
-              ColorSpace eEncoding, const HostRows& source, const HostRows& destination) {
+HRESULT Apply(const Style& style, const PostVignetteShape& shape, ColorSpace eEncoding,
+              const HostRows& source, const HostRows& destination) {
+    const VignetteWeights& weights = shape.Weights();
+    const VignetteMask& mask = shape.Mask();
     CHECK_PTR(source.HasSamples());
     CHECK_PTR(destination.HasSamples());
     const PixelFormat from = source.ePixelFormat, to = destination.ePixelFormat;
@@ -74,41 +77,64 @@ HRESULT Apply(const Style& style, const VignetteWeights& weights, const Vignette
 
 }  // namespace
 
+HRESULT PostVignetteShape::Draw(const CVignetteSetting& setting, int32_t nStrength, const PicturePart& part) {
+    const Origin origin{setting.nMidpoint, setting.nFeather, setting.nRoundness, nStrength,
+                        part.nWidth,       part.nHeight,     part.rect};
+    if (m_drawnFrom == origin) return S_OK;
+    m_drawnFrom.reset();
+    CHECK_HR(m_fnCreateMaskCurveMapping(setting.nMidpoint, m_weights));
+    CHECK_HR(GetVignetteMask(setting, nStrength, part, m_mask));
+    m_drawnFrom = origin;
+    return S_OK;
+}
+
 HRESULT CPostVignette::ApplyPostVignette(const HostRows& source, const PicturePart& part,
-                                         const CVignetteSetting& setting, const HostRows& destination) const {
-    VignetteWeights weights;
-    VignetteMask mask;
+                                         const CVignetteSetting& setting, const HostRows& destination,
+                                         PostVignetteShape& shape) const {
     ToneStyle style;
-    CHECK_HR(m_fnCreateMaskCurveMapping(setting.nMidpoint, weights));
-    CHECK_HR(GetVignetteMask(setting, std::abs(setting.nAmount), part, mask));
+    CHECK_HR(shape.Draw(setting, std::abs(setting.nAmount), part));
     CHECK_HR(CVignette::m_fnCreateToneMapping(65535, 3 * setting.nAmount, style.moves));
-    return Apply(style, weights, mask, SRGBEncodingOf(destination), source, destination);
+    return Apply(style, shape, SRGBEncodingOf(destination), source, destination);
 }
 
 HRESULT CVignette6::ApplyPostVignette(const HostRows& source, const PicturePart& part,
-                                      const CVignetteSetting& setting, const HostRows& destination) const {
-    VignetteWeights weights;
-    VignetteMask mask;
-    CHECK_HR(m_fnCreateMaskCurveMapping(setting.nMidpoint, weights));
-    CHECK_HR(GetVignetteMask(setting, 100, part, mask));
+                                      const CVignetteSetting& setting, const HostRows& destination,
+                                      PostVignetteShape& shape) const {
+    CHECK_HR(shape.Draw(setting, 100, part));
 
     ExposureStyle style{ExposureTables::Get(), setting.nAmount > 0};
     const double share = std::abs(setting.nAmount) / 100.0;
     const double allStops = style.bBrighter ? share * 3.25 : std::pow(share, 0.8) * 1.5;
-    for (size_t i = 0; i < weights.size(); ++i) {
-        const double stops = weights[i] * allStops;
+    for (size_t i = 0; i < shape.Weights().size(); ++i) {
+        const double stops = shape.Weights()[i] * allStops;
         const auto thousandths = static_cast<int32_t>(stops * 1000 + 0.5);
         style.gain[i] = style.tables->Gain(style.bBrighter ? thousandths : -thousandths);
         style.bend[i] = static_cast<float>(stops / 5);
     }
     const bool bLinear = destination.eColorSpace == ROMMRGB_SPACE;
-    return Apply(style, weights, mask, bLinear ? ROMMRGB_SPACE : SRGBEncodingOf(destination), source,
-                 destination);
+    return Apply(style, shape, bLinear ? ROMMRGB_SPACE : SRGBEncodingOf(destination), source, destination);
 }
 
 // ---- Tasks ----
 
 namespace {
+
+// The shape of a preview, which the sliders of all other tools leave as it is.
+class KeptShape final : public RenderWatcher {
+public:
+    void BeginRender(const SourceInfo& source) override {
+        if (source.render.bHostList && !HasTaskId(*source.render.pTasks, TASK_POST_VIGNETTE)) m_shape = {};
+    }
+
+    // Null for a photo, whose mask would take too much memory between two renders.
+    PostVignetteShape* For(const PicturePart& part) {
+        constexpr int64_t kMostPixels = 10'000'000;
+        return int64_t{part.rect.Width()} * part.rect.Height() <= kMostPixels ? &m_shape : nullptr;
+    }
+
+private:
+    PostVignetteShape m_shape;
+};
 
 struct CSetPostVignette final : CFinishTaskProcessor {
     using EngineType = CPostVignette;
@@ -118,8 +144,11 @@ struct CSetPostVignette final : CFinishTaskProcessor {
     }
     HRESULT Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
                    const HostRows& destination) const override {
+        PostVignetteShape own;
+        PostVignetteShape* const pKept = services().buffer.Get<KeptShape>().For(part);
         return static_cast<const CPostVignette&>(*m_pEngine)
-            .ApplyPostVignette(source, part, static_cast<const CVignetteSetting&>(task), destination);
+            .ApplyPostVignette(source, part, static_cast<const CVignetteSetting&>(task), destination,
+                               pKept ? *pKept : own);
     }
 };
 

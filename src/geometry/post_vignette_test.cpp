@@ -23,8 +23,9 @@ void Apply(int32_t nVersion, int32_t nAmount, int32_t nFeather, const HostRows& 
     CVignetteSetting setting;
     setting.Look(setting) = std::tuple(nAmount, 50, nFeather, 0, 2);
     const PicturePart part{from.nWidth, from.nHeight, from.Rect()};
-    EXPECT_EQ(S_OK, nVersion == 6 ? CVignette6().ApplyPostVignette(from, part, setting, to)
-                                  : CPostVignette().ApplyPostVignette(from, part, setting, to));
+    PostVignetteShape shape;
+    EXPECT_EQ(S_OK, nVersion == 6 ? CVignette6().ApplyPostVignette(from, part, setting, to, shape)
+                                  : CPostVignette().ApplyPostVignette(from, part, setting, to, shape));
 }
 
 using Rgb = std::array<int32_t, 3>;
@@ -75,6 +76,27 @@ TEST(PostVignette, KeepsTheMiddleAndAlphaInEveryFormat) {
         }
         EXPECT_EQ(0, std::memcmp(&source.At(50, 75), &four.At(50, 75), 4 * 100));
         testing::ExpectSameInEveryWay([&] { return render(4); });
+    }
+}
+
+TEST(PostVignette, AKeptShapeFollowsItsOwnSlidersAndThePart) {
+    auto source = GuardedPlane<uint8_t>(203, 151).FillWithNoise();
+    const HostRows rows = RowsOf(source, SRGB_SPACE);
+    PostVignetteShape kept;
+    const auto render = [&](const CVignetteSetting& setting, int32_t nWidth, PostVignetteShape& shape) {
+        GuardedPlane<uint8_t> result(203, 151);
+        EXPECT_EQ(S_OK, CPostVignette().ApplyPostVignette(rows, {nWidth, 151, rows.Rect()}, setting,
+                                                          RowsOf(result, SRGB_SPACE), shape));
+        return result;
+    };
+    CVignetteSetting setting;
+    for (int32_t* const slider :
+         {&setting.nAmount, &setting.nMidpoint, &setting.nFeather, &setting.nRoundness}) {
+        *slider = 40;
+        for (const int32_t width : {203, 300}) {
+            PostVignetteShape fresh;
+            EXPECT_TRUE(render(setting, width, kept) == render(setting, width, fresh));
+        }
     }
 }
 

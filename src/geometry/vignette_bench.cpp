@@ -37,8 +37,10 @@ void PostVignette(benchmark::State& state) {
     const HostRows from = BufferData{{first.Data<uint8_t>()}, {6000, 4000, 24'000}};
     const HostRows to = BufferData{{second.Data<uint8_t>()}, {6000, 4000, 24'000}};
     HRESULT hr = S_OK;
-    bench::Measure(state, 24'000'000,
-                   [&] { hr = Engine().ApplyPostVignette(from, kWhole, DarkCorners(0), to); });
+    bench::Measure(state, 24'000'000, [&] {
+        PostVignetteShape shape;
+        hr = Engine().ApplyPostVignette(from, kWhole, DarkCorners(0), to, shape);
+    });
     if (hr != S_OK || to.Row(2000)[12'000] != from.Row(2000)[12'000] || to.Row(0)[0] >= from.Row(0)[0])
         state.SkipWithError("wrong pixels");
 }
