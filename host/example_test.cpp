@@ -66,7 +66,7 @@ public:
 
     void ExpectSameInEveryWay() const {
         std::vector<Way> ways{
-            {.workers = 3, .blocks = 2},
+            {.workers = 3, .blocks = 2, .tied = true},
             {.workers = 8, .blocks = 8, .sideBySide = true, .sharedMemory = true},
             {.workers = 8,
              .blocks = 5,

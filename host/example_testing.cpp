@@ -5,6 +5,7 @@
 
 #include "com/engine_object.h"
 #include "opencl/opencl_testing.h"
+#include "platform/threads.h"
 
 namespace pixora::host {
 namespace {
@@ -33,6 +34,14 @@ Reference<IPixora2> PreparedEngine(const Variant& variant) {
     return engine;
 }
 
+uint32_t AllProcessors() {
+    uint32_t mask = 0;
+    for (int32_t i = 0; i < 32; ++i) {
+        if (const uint32_t one = uint32_t{1} << i; platform::IsValidAffinityMask(one)) mask |= one;
+    }
+    return mask;
+}
+
 }  // namespace
 
 const std::vector<Variant>& Variants() {
@@ -50,10 +59,11 @@ bool ForEachExample(const char* suite, Trial trial) {
 
 std::ostream& operator<<(std::ostream& text, const Way& way) {
     return text << way.workers << " workers, " << way.blocks << " blocks"
-                << (way.sideBySide ? " side by side" : "") << (way.imageCache ? ", image cache" : "")
-                << (way.dataCache ? ", data cache" : "") << (way.fastMask ? ", fast mask" : "")
-                << (way.regenerate ? ", data made anew" : "") << (way.sharedMemory ? ", shared memory" : "")
-                << ", instruction set " << static_cast<int>(way.instructions);
+                << (way.sideBySide ? " side by side" : "") << (way.tied ? ", tied" : "")
+                << (way.imageCache ? ", image cache" : "") << (way.dataCache ? ", data cache" : "")
+                << (way.fastMask ? ", fast mask" : "") << (way.regenerate ? ", data made anew" : "")
+                << (way.sharedMemory ? ", shared memory" : "") << ", instruction set "
+                << static_cast<int>(way.instructions);
 }
 
 Pictures::Pictures(const Sample& sample, int32_t longerSide) {
@@ -73,6 +83,7 @@ CImage& Desk::Image(Size size) {
 void Desk::Choose(const Way& way) {
     testing::UseInstructionSet(way.instructions);
     SetProperty(Engine(), PROPERTY_THREADED_KERNELS, !way.sideBySide);
+    SetProperty(Engine(), PROPERTY_THREAD_AFFINITY, way.tied ? AllProcessors() : 0);
     SetProperty(Engine(), PROPERTY_CACHE_IMAGE, way.imageCache);
     SetProperty(Engine(), PROPERTY_CACHE_DATA, way.dataCache);
     SetProperty(Engine(), PROPERTY_FAST_MASK, way.fastMask);

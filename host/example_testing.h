@@ -32,6 +32,7 @@ struct Way {
     int32_t workers = 1;
     int32_t blocks = 1;
     bool sideBySide = false;
+    bool tied = false;  // an affinity mask, so that only workers work
     bool imageCache = false;
     bool dataCache = false;
     bool fastMask = false;

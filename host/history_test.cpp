@@ -91,6 +91,7 @@ private:
         Way way{.workers = 1 + Below(4),
                 .blocks = OneIn(2) ? 1 : 2 + Below(5),
                 .sideBySide = OneIn(3),
+                .tied = OneIn(4),
                 .imageCache = !OneIn(4),
                 .dataCache = !OneIn(4),
                 .fastMask = !OneIn(4),

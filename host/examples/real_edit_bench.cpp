@@ -84,7 +84,7 @@ public:
     }
 
     // Where the time of change() goes, in milliseconds. Crop and vignette leave no record, and are in the
-    // rest.
+    // rest, which is too small where effect data were made side by side.
     template <class Change>
     void ReportSteps(benchmark::State& state, Change change) {
         SetProperty(*m_engine, PROPERTY_PERFORMANCE, 1);

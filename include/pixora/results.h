@@ -57,7 +57,7 @@ struct ToneMappingInfo {
 enum PerformanceCategory : uint32_t {
     PERFORMANCE_RUN = 0,          // a whole render
     PERFORMANCE_PREPARE = 1,      // before the first task, and TASK_OUTPUT_BUFFER
-    PERFORMANCE_EFFECT_DATA = 2,  // tables and masks of a task
+    PERFORMANCE_EFFECT_DATA = 2,  // tables and masks of a task; several are made at once, so times overlap
     PERFORMANCE_TASK_4 = 4,       // the work of a task without its preparation
     PERFORMANCE_TASK_5 = 5,       // the same with it
     PERFORMANCE_DETECTION = 6,

@@ -13,6 +13,7 @@
 #include "pixel/buffer_control.h"
 #include "runtime/configuration.h"
 #include "runtime/guarded.h"
+#include "runtime/region_kernel.h"
 #include "tasks/output_task.h"
 
 namespace pixora {
@@ -180,14 +181,32 @@ void Renderer::UpdateConditions(const Run& run) {
     m_fastMask.Release();
 }
 
+// Drawing one table keeps one worker busy, so they are made side by side.
 HRESULT Renderer::m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing) {
+    std::vector<const PlannedTask*> stale;
     for (const PlannedTask& task : run.plan.blockTasks) {
         const CBaseTaskInfo& setting = *task.setting;
         if (setting.eCategory != CATEGORY_EFFECT && setting.eCategory != CATEGORY_MASK_ARRAY) continue;
         const bool bForce = m_nPropertyValues[RUN_FORCE_REGEN_EFFECT_DATA];
-        if (!bForce && !m_EffectDataPool.UpdateSetting(setting, *task.processor, run.source)) continue;
-        const StepTime time(PERFORMANCE_EFFECT_DATA, IsTwin(task) ? "(GE)(OCL) " : "(GE) ", task.ID());
-        const HRESULT hr = m_EffectDataPool.Generate(task.setting, *task.processor, run.source);
+        if (bForce || m_EffectDataPool.UpdateSetting(setting, *task.processor, run.source))
+            stale.push_back(&task);
+    }
+    struct Made {
+        HRESULT hr;
+        double seconds;
+    };
+    std::vector<Made> made(stale.size());
+    CHECK_HR(RunParts(static_cast<int32_t>(stale.size()), [&](int32_t index) {
+        const double start = platform::Seconds();
+        const HRESULT hr =
+            m_EffectDataPool.Generate(stale[index]->setting, *stale[index]->processor, run.source);
+        made[index] = {hr, platform::Seconds() - start};
+        return S_OK;
+    }));
+    for (size_t i = 0; i < stale.size(); ++i) {
+        const auto& [hr, seconds] = made[i];
+        const char* const text = IsTwin(*stale[i]) ? "(GE)(OCL) " : "(GE) ";
+        RecordStep(PERFORMANCE_EFFECT_DATA, seconds, text, stale[i]->ID());
         if (hr == E_OUTOFMEMORY || hr == E_POINTER) return hr;
         if (FAILED(hr) && hr != E_NOTIMPL && !FAILED(hrMissing)) hrMissing = hr;
     }

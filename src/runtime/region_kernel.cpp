@@ -21,12 +21,18 @@ Band ShareOf(int32_t total, int32_t index, int32_t count) {
     return index < longer ? Band{index * (each + 1), each + 1} : Band{index * each + longer, each};
 }
 
-// Who runs the parts of the calling thread: the lender's workers, its own pool, or it alone.
+// Who runs the parts of the calling thread: the lender's workers, its own pool (of a worker, that which it
+// works for), or it alone.
 class Workers {
 public:
     Workers() {
         if (m_pLoan || !s_bEnableSBMT.load(std::memory_order_relaxed)) return;
-        if (auto pool = g_ThreadPoolPtr.Get(); pool && pool->IsEnabled()) m_pPool = std::move(pool);
+        m_pPool = PoolOfThisWorker();
+        if (!m_pPool) {
+            m_pBound = g_ThreadPoolPtr.Get();
+            m_pPool = m_pBound.get();
+        }
+        if (m_pPool && !m_pPool->IsEnabled()) m_pPool = nullptr;
     }
 
     int32_t Count() const { return m_pLoan ? m_pLoan->WorkerCount() : m_pPool ? m_pPool->WorkerCount() : 1; }
@@ -48,7 +54,8 @@ private:
     }
 
     const WorkerLoan* const m_pLoan = g_pWorkerLoan.load(std::memory_order_relaxed);
-    std::shared_ptr<CThreadPool> m_pPool;
+    std::shared_ptr<CThreadPool> m_pBound;
+    CThreadPool* m_pPool = nullptr;
 };
 
 int64_t PixelsOf(const MVRECT& rect) {

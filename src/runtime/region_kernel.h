@@ -57,7 +57,7 @@ int32_t RegionPartCount();
 // One a worker, for parts that are costly to begin, as those of a wide sliding window are.
 int32_t RegionWorkerCount();
 
-// Calls part(0) to part(count - 1) on the workers, as CThreadPool::Run does. For work that is no region's.
+// Calls part(0) to part(count - 1) as CThreadPool::Run does. For work that is no region's, even whole jobs.
 HRESULT RunParts(int32_t count, PartFunction part);
 
 // Cuts both rectangles into parts, as many as Region tells, and calls call(part) for each on the workers.

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <new>
+#include <thread>
 #include <tuple>
 #include <vector>
 
@@ -123,6 +124,18 @@ TEST(RegionKernel, CutsRowsFinelyButNeverFinerThanARow) {
         EXPECT_EQ(S_OK, RunRegion(region, region, split, 0, count));
         EXPECT_EQ(expected, calls) << region.Width() << " x " << region.Height();
     }
+}
+
+TEST(RegionKernel, APartsOwnPartsRunOnTheSameWorkers) {
+    const auto pool = g_ThreadPoolPtr.Get();
+    const size_t pools = g_ThreadPoolPtr.ThreadInstances();
+    std::atomic<int32_t> begun = 0, ran = 0;
+    EXPECT_EQ(S_OK, RunParts(100, [&](int32_t) {
+                  for (++begun; begun < pool->WorkerCount();) std::this_thread::yield();
+                  return RunParts(10, [&](int32_t) { return ++ran, S_OK; });
+              }));
+    EXPECT_EQ(1000, ran);
+    EXPECT_EQ(pools, g_ThreadPoolPtr.ThreadInstances());
 }
 
 HRESULT OutOfMemory(const RegionPart&, Plane<const int>, Plane<int>, const int&) {

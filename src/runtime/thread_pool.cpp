@@ -6,6 +6,7 @@
 
 #include "runtime/check.h"
 #include "runtime/guarded.h"
+#include "runtime/thread_pool_holder.h"
 
 namespace pixora {
 namespace {
@@ -13,6 +14,8 @@ namespace {
 // Parts of a millisecond follow each other within microseconds, while waking a thread takes about fifty of
 // them. So whoever waits looks around this many times before it sleeps.
 constexpr int kSpins = 2000;
+
+thread_local CThreadPool* t_pOfThisWorker = nullptr;
 
 template <class Condition>
 bool SpinUntil(Condition condition) {
@@ -69,6 +72,10 @@ CThreadPool::CThreadPool() {
     DbgLog("[CThreadPool] physical core count: (%d)", WorkerCount());
 }
 
+CThreadPool* PoolOfThisWorker() {
+    return t_pOfThisWorker;
+}
+
 HRESULT CThreadPool::Run(int32_t count, PartFunction part) {
     return m_fnRunBatch(count, part, m_nAffinityMask.load(std::memory_order_relaxed) == 0);
 }
@@ -87,6 +94,7 @@ HRESULT CThreadPool::Execute(std::span<ThreadProc* const> jobs) {
 }
 
 HRESULT CThreadPool::m_fnRunBatch(int32_t count, PartFunction part, bool callerHelps) {
+    callerHelps = callerHelps || t_pOfThisWorker == this;
     Batch batch(count, part);
     const int32_t threads = IsEnabled() ? std::min(count, WorkerCount()) : 0;
     int32_t workers = callerHelps ? threads - 1 : threads;
@@ -159,6 +167,7 @@ void CThreadPool::m_fnClose(Batch& batch) {
 }
 
 void CThreadPool::m_fnWork() {
+    t_pOfThisWorker = this;
     std::unique_lock lock(m_lock);
     for (;;) {
         if (Batch* batch = m_pOpen.load(std::memory_order_relaxed)) {

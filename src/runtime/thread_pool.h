@@ -52,7 +52,7 @@ public:
 
     // Calls part(0) to part(count - 1), all of them even if one fails. Answers the failure with the lowest
     // index, without a failure the answer of the last index. The calling thread helps, except while an
-    // affinity mask ties the work to the workers.
+    // affinity mask ties the work to the workers. A worker always helps: parts may have parts of their own.
     HRESULT Run(int32_t count, PartFunction part);
 
     // Runs the jobs on workers only, so that each finds the services of a thread no engine object is bound

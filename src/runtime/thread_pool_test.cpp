@@ -136,6 +136,27 @@ TEST(ThreadPool, CanGoAtAnyMoment) {
     }
 }
 
+TEST(ThreadPool, GoesOnWhenAllThreadsWaitForPartsOfTheirOwn) {
+    CThreadPool pool;
+    const int32_t threads = pool.WorkerCount(), jobs = 3 * threads;
+    for (const bool bTied : {false, true}) {
+        SCOPED_TRACE(bTied);
+        if (bTied) {
+            ASSERT_EQ(S_OK, pool.SetAffinityMask(testing::OneProcessor(true)));
+        }
+        std::atomic<int32_t> begun{0}, ran{0};
+        const HRESULT hr = pool.Run(jobs, [&](int32_t job) {
+            for (++begun; begun < threads;) std::this_thread::yield();
+            return pool.Run(16, [&](int32_t part) {
+                ++ran;
+                return job == 1 && part == 2 ? E_OUTOFMEMORY : job > 1 ? E_FAIL : S_OK;
+            });
+        });
+        EXPECT_EQ(E_OUTOFMEMORY, hr);
+        EXPECT_EQ(16 * jobs, ran);
+    }
+}
+
 // Of eight parts, those that may run on another number of processors.
 int PartsWithOtherThan(int32_t processors, CThreadPool& pool) {
     std::atomic<int> others{0};

@@ -23,7 +23,9 @@ bool CEffectDataContainer::UpdateSetting(const CBaseTaskInfo& setting, const CBa
 HRESULT CEffectDataContainer::Generate(const std::shared_ptr<const CBaseTaskInfo>& setting,
                                        const CBaseTaskProcessor& processor, const SourceInfo& sourceInfo) {
     // While it is refilled, the data is no part of the pool.
+    std::unique_lock lock(m_lock);
     auto node = m_mapEffectData.extract(KeyOf(*setting));
+    lock.unlock();
     Entry entry = node && processor.CanUse(*node.mapped().pEffectData) ? std::move(node.mapped()) : Entry();
     const InformationRecord linked = processor.LinkedRecord(*setting);
     const HRESULT hr = processor.CreateEffectData(*setting, sourceInfo, linked.data, entry.pEffectData);
@@ -32,6 +34,7 @@ HRESULT CEffectDataContainer::Generate(const std::shared_ptr<const CBaseTaskInfo
     entry.pEffectSetting = setting;
     entry.nLinkedRevision = linked.nRevision;
     entry.eColorSpace = processor.GetWorkColorSpace();
+    lock.lock();
     m_mapEffectData[KeyOf(*setting)] = std::move(entry);
     return hr;
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <utility>
 
 #include "tasks/base_setting.h"
@@ -26,7 +27,7 @@ public:
                        const SourceInfo& sourceInfo) const;
 
     // Lets the processor make the task's data, or refill it. Data that it could not complete is gone.
-    // E_NOTIMPL: the task has none.
+    // E_NOTIMPL: the task has none. The data of several tasks may be made side by side.
     HRESULT Generate(const std::shared_ptr<const CBaseTaskInfo>& setting, const CBaseTaskProcessor& processor,
                      const SourceInfo& sourceInfo);
 
@@ -52,6 +53,7 @@ private:
 
     static Key KeyOf(const CBaseTaskInfo& setting) { return {setting.eTaskID, setting.eEffectVersion}; }
 
+    std::mutex m_lock;  // of the effect data, while they are made
     std::map<Key, Entry> m_mapEffectData;
     std::map<Key, Record> m_mapRecords;
 };

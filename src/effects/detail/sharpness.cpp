@@ -107,6 +107,18 @@ void SumUp(std::span<const RangeCount> parts, SharpnessInfo& info) {
            share, info.nRangeDivider[info.nPivot], info.dBound, info.nMaxEdge, info.nMinEdge);
 }
 
+SharpnessInfo Join(std::span<const SharpnessInfo> tiles) {
+    std::vector<RangeCount> counts;
+    for (const SharpnessInfo& tile : tiles) {
+        RangeCount& count = counts.emplace_back(RangeCount{tile.nMaxEdge, tile.nMinEdge});
+        std::ranges::copy(tile.nRangeNumber, count.nRangeNumber);
+    }
+    SharpnessInfo info;
+    std::ranges::copy(tiles[0].nRangeDivider, info.nRangeDivider);
+    SumUp(counts, info);
+    return info;
+}
+
 EdgeScale EdgeScaleOf(const SharpnessInfo& info) {
     const int32_t first = info.nRangeDivider[info.nPivot];
     EdgeScale scale{10 * first, 10.0f * first, 0.0f};
@@ -222,30 +234,26 @@ HRESULT CInternalSharpnessInfo::Process(const Call& call) const {
     auto& data = services().buffer.Get<SharpnessInfoData>();
     data = {.nRevision = NewRevision()};
 
-    OwnedPixelBuffer pixels, luma;
-    OwnedIntPixelBuffer image;
-    const int32_t width = std::min(kTile, source.nWidth), height = std::min(kTile, source.nHeight);
-    CHECK_HR(CreateScratchBuffer(width, height, 4, pixels));
-    CHECK_HR(CreateScratchBuffer(width, height, 1, luma));
-    CHECK_HR(CreateScratchBuffer(width, height, 1, image));
-
-    SharpnessInfo info;
-    for (int32_t y = 0; y < source.nHeight; y += kTile) {
-        for (int32_t x = 0; x < source.nWidth; x += kTile) {
-            const MVRECT rect{x, y, std::min(x + kTile, source.nWidth), std::min(y + kTile, source.nHeight)};
-            const MVRECT area{0, 0, rect.Width(), rect.Height()};
-            PixelBuffer tile = pixels.Sub(area), tileLuma = luma.Sub(area);
-            const IntPixelBuffer tileImage = image.Sub(area);
-            CHECK_HR(ReadHostRows(source, rect, tile));
-            tile.eColorSpace = source.eColorSpace;
-            CHECK_HR(g_ROMMRGBColorContext.ColorTransform(tile, space));
-            tileLuma.nChannelBoundary = tile.nChannelBoundary;
-            CHECK_HR(GetLuma(call.source, tile, tileLuma));
-            CHECK_HR(engine().GetBlurTenfold(tileLuma, tileImage, fRadius));
-            CHECK_HR(AddEdges(call.source, tileLuma, tileImage, info));
-        }
-    }
-    data = {info, true, fRadius, space, NewRevision()};
+    // A tile is too small for all workers, so each takes one.
+    const int32_t columns = (source.nWidth + kTile - 1) / kTile, rows = (source.nHeight + kTile - 1) / kTile;
+    std::vector<SharpnessInfo> tiles(static_cast<size_t>(columns) * rows);
+    CHECK_HR(RunParts(columns * rows, [&](int32_t index) -> HRESULT {
+        const int32_t x = index % columns * kTile, y = index / columns * kTile;
+        const MVRECT rect{x, y, std::min(x + kTile, source.nWidth), std::min(y + kTile, source.nHeight)};
+        OwnedPixelBuffer tile, luma;
+        OwnedIntPixelBuffer image;
+        CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 4, tile));
+        CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 1, luma));
+        CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 1, image));
+        CHECK_HR(ReadHostRows(source, rect, tile));
+        tile.eColorSpace = source.eColorSpace;
+        CHECK_HR(g_ROMMRGBColorContext.ColorTransform(tile, space));
+        luma.nChannelBoundary = tile.nChannelBoundary;
+        CHECK_HR(GetLuma(call.source, tile, luma));
+        CHECK_HR(engine().GetBlurTenfold(luma, image, fRadius));
+        return AddEdges(call.source, luma, image, tiles[index]);
+    }));
+    data = {Join(tiles), true, fRadius, space, NewRevision()};
     return S_OK;
 }
 

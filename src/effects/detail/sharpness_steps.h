@@ -48,6 +48,9 @@ int32_t BeginCounting(int32_t nBoundary, SharpnessInfo& info);
 // Adds what the parts have counted, and finds pivot and bound anew.
 void SumUp(std::span<const RangeCount> parts, SharpnessInfo& info);
 
+// The analysis of a picture from those of its tiles.
+SharpnessInfo Join(std::span<const SharpnessInfo> tiles);
+
 EdgeScale EdgeScaleOf(const SharpnessInfo& info);
 
 // E_INVALIDARG for a setting out of range.
