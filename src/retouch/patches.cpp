@@ -26,6 +26,13 @@ void PastePatches(const Patches& patches, const MVRECT& rect, const PixelBuffer&
     }
 }
 
+// While a spot is healed it takes about 140 bytes a pixel. A large one keeps all workers busy anyway.
+constexpr int64_t kMostPixelsAtOnce = 1'000'000;
+
+int64_t PixelsOf(const MVRECT& rect) {
+    return int64_t{rect.Width()} * rect.Height();
+}
+
 std::vector<Revision> RevisionsOf(const Patches& patches) {
     std::vector<Revision> revisions(patches.size());
     std::ranges::transform(patches, revisions.begin(), &Patch::revision);
@@ -59,6 +66,13 @@ void PatchLayer::Name(Patches patches, bool bHostList) {
 }
 
 // ---- The store ----
+
+struct PatchStore::Making {
+    std::shared_ptr<Patch> patch;
+    Patches earlier;
+    size_t nPlace;  // in the list
+    bool bDone = false;
+};
 
 void PatchStore::BeginRender(const SourceInfo& source) {
     const RenderContext& render = source.render;
@@ -102,14 +116,22 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
     const bool bSpot = &layer == &m_spots;
     const Patches spotsBelow = bSpot ? Patches() : m_spots.Named();
     Patches named;
+    std::vector<Making> waiting;
+    int64_t nWaitingPixels = 0;
     for (Patch::Recipe& recipe : recipes) {
         if (source.render.IsCancelled()) return E_FAIL;
+        const auto meets = [&](const auto& patch) {
+            return Meet(patch->Rect(), recipe.rects.source) || Meet(patch->Rect(), recipe.rects.destination);
+        };
+        const int64_t nPixels = PixelsOf(recipe.rects.destination);
+        if (!bSpot || nWaitingPixels + nPixels > kMostPixelsAtOnce ||
+            std::ranges::any_of(waiting, meets, &Making::patch)) {
+            CHECK_HR(MakeAll(waiting, source, layer));
+            nWaitingPixels = 0;
+        }
         Patches earlier;
         for (const Patches* patches : {&spotsBelow, &std::as_const(named)}) {
-            std::ranges::copy_if(*patches, std::back_inserter(earlier), [&](const auto& patch) {
-                return Meet(patch->Rect(), recipe.rects.source) ||
-                       Meet(patch->Rect(), recipe.rects.destination);
-            });
+            std::ranges::copy_if(*patches, std::back_inserter(earlier), meets);
         }
         recipe.earlier = RevisionsOf(earlier);
         recipe.pPicture = source.source.Row(0);
@@ -128,23 +150,51 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
         }
         const auto patch = std::make_shared<Patch>();
         patch->recipe = std::move(recipe);
-        CHECK_HR(Make(source.source, earlier, *patch));
-        patch->revision = NewRevision();
-        DbgLog(
-            bSpot ? "[CSpotRemovalDataCache] set spot: (%zu)" : "[CObjectCloneDataCache] set object: (%zu)",
-            named.size());
-        layer.m_kept.push_back(patch);
+        waiting.push_back({patch, std::move(earlier), named.size()});
+        nWaitingPixels += nPixels;
         named.push_back(patch);
     }
+    CHECK_HR(MakeAll(waiting, source, layer));
     layer.Name(std::move(named), source.render.bHostList);
     return S_OK;
+}
+
+// Spots are made side by side, objects one by one. The companions are asked for on this thread: a worker
+// would load their module once more.
+HRESULT PatchStore::MakeAll(std::vector<Making>& patches, const SourceInfo& source, PatchLayer& layer) {
+    if (patches.empty()) return S_OK;
+    const bool bSpot = &layer == &m_spots;
+    const std::optional<CNoiseSetting>& noise = patches[0].patch->recipe.noise;
+    if (noise) CHECK_HR(m_denoiser.PreProcessNoiseInfo(source.source, source.source.Rect(), *noise));
+    const auto make = [&](int32_t index) -> HRESULT {
+        if (source.render.IsCancelled()) return E_FAIL;
+        Making& making = patches[index];
+        CHECK_HR(Make(source.source, making.earlier, *making.patch));
+        making.bDone = true;
+        return S_OK;
+    };
+    HRESULT hr = bSpot ? RunParts(static_cast<int32_t>(patches.size()), make) : make(0);
+    if (noise) {
+        const HRESULT hrReleased = LOG_HR(m_denoiser.ReleaseDenoiseObject());
+        if (!FAILED(hr)) hr = hrReleased;
+    }
+    for (const Making& making : patches) {
+        if (!making.bDone) continue;
+        making.patch->revision = NewRevision();
+        layer.m_kept.push_back(making.patch);
+        DbgLog(
+            bSpot ? "[CSpotRemovalDataCache] set spot: (%zu)" : "[CObjectCloneDataCache] set object: (%zu)",
+            making.nPlace);
+    }
+    patches.clear();
+    return hr;
 }
 
 HRESULT PatchStore::Make(const HostRows& picture, const Patches& earlier, Patch& patch) {
     const Patch::Recipe& recipe = patch.recipe;
     OwnedPixelBuffer source;
-    CHECK_HR(Read(picture, recipe.rects.source, recipe.noise, source));
-    CHECK_HR(Read(picture, patch.Rect(), recipe.noise, patch.pixels));
+    CHECK_HR(Read(picture, recipe.rects.source, recipe.noise.has_value(), source));
+    CHECK_HR(Read(picture, patch.Rect(), recipe.noise.has_value(), patch.pixels));
     PastePatches(earlier, recipe.rects.source, source);
     PastePatches(earlier, patch.Rect(), patch.pixels);
 
@@ -158,14 +208,10 @@ HRESULT PatchStore::Make(const HostRows& picture, const Patches& earlier, Patch&
     return S_OK;
 }
 
-HRESULT PatchStore::Read(const HostRows& picture, const MVRECT& rect,
-                         const std::optional<CNoiseSetting>& noise, OwnedPixelBuffer& pixels) {
+HRESULT PatchStore::Read(const HostRows& picture, const MVRECT& rect, bool bDenoised,
+                         OwnedPixelBuffer& pixels) const {
     CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 4, pixels));
-    if (!noise) return ReadHostRows(picture, rect, pixels);
-    const MVRECT around = GrowWithin(rect, CMvNoiseRemove::kNeighborSize, picture.Rect());
-    CHECK_HR(m_denoiser.PreProcessNoiseInfo(picture, around, *noise));
-    CHECK_HR(m_denoiser.NoiseRemove(pixels, rect));
-    return m_denoiser.ReleaseDenoiseObject();
+    return bDenoised ? m_denoiser.NoiseRemove(pixels, rect) : ReadHostRows(picture, rect, pixels);
 }
 
 // ---- Tasks ----

@@ -82,9 +82,10 @@ public:
 private:
     HRESULT Generate(std::vector<Patch::Recipe> recipes, const SourceInfo& source,
                      const CNoiseSetting* pNoise, PatchLayer& layer);
+    struct Making;
+    HRESULT MakeAll(std::vector<Making>& patches, const SourceInfo& source, PatchLayer& layer);
     HRESULT Make(const HostRows& picture, const Patches& earlier, Patch& patch);
-    HRESULT Read(const HostRows& picture, const MVRECT& rect, const std::optional<CNoiseSetting>& noise,
-                 OwnedPixelBuffer& pixels);
+    HRESULT Read(const HostRows& picture, const MVRECT& rect, bool bDenoised, OwnedPixelBuffer& pixels) const;
 
     const CSelectionData& m_selections;
     PatchLayer m_spots;

@@ -55,6 +55,18 @@ TEST_F(Store, TheRevisionOutlastsOtherRendersAndCancels) {
     EXPECT_GT(m_store.Spots().GetRevision(), revision);
 }
 
+TEST_F(Store, AFailureSparesTheSpotsBesideIt) {
+    platform::FailPagesAfter(0);
+    EXPECT_EQ(E_OUTOFMEMORY, Render({50, 140}));
+    s_lDumpDebugMsg = 1;
+    ::testing::internal::CaptureStderr();
+    EXPECT_EQ(S_OK, Render({50, 140}));
+    s_lDumpDebugMsg = 0;
+    const std::string log = ::testing::internal::GetCapturedStderr();
+    const auto tells = [&](const char* text) { return log.find(text) != std::string::npos; };
+    EXPECT_TRUE(tells("spot cache hit") && tells("set spot")) << log;
+}
+
 TEST_F(Store, OnlyThePatchesStayInMemory) {
     constexpr size_t kPixels = (2 * kRadius + 5) * (2 * kRadius + 5);
     const size_t before = platform::PagesInUse();
