@@ -59,7 +59,7 @@ int Brightened(int mapped, float weight, TABLE(float, logarithm), TABLE(int, exp
 
 // A full mask brightens by e to the power `fullWeight`.
 __kernel void DoMappingWeightAndSaturationEx(RANGE, READS(ushort, in), WRITES(ushort, out),
-                                             READS(ushort, mask), float fullWeight, TABLE(uint, table),
+                                             READS(ushort, mask), float fullWeight, TABLE(ushort, table),
                                              TABLE(float, logarithm), TABLE(int, exponential),
                                              TABLE(uint, wantedSaturation), TABLE(uint, saturationWeight)) {
     PLACE(x, y);
@@ -70,7 +70,7 @@ __kernel void DoMappingWeightAndSaturationEx(RANGE, READS(ushort, in), WRITES(us
     int newHigh = Brightened(table[high], weight, logarithm, exponential);
     int newMiddle = Brightened(table[middle], weight, logarithm, exponential);
     float saturation = (float)(high - low) / max(high, 1);
-    if (high < (int)table[high]) {
+    if (high < table[high]) {
         newHigh = max(newHigh, high);
         newMiddle = max(newMiddle, middle);
         const float left = newHigh ? (float)high / newHigh : 1;

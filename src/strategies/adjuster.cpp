@@ -6,8 +6,6 @@
 
 #include "runtime/check.h"
 #include "runtime/round.h"
-#include "strategies/mapping_colour_space.h"
-#include "strategies/mapping_detail.h"
 
 namespace pixora {
 namespace {
@@ -15,50 +13,40 @@ namespace {
 constexpr int32_t kOwnEntries = 65536;
 
 // The class that stands at `type` in the list; the first one also for types beyond it. Null without memory.
-template <class Base, class... Strategies>
-std::unique_ptr<Base> Make(int32_t type) {
-    using Maker = std::unique_ptr<Base> (*)();
-    constexpr Maker makers[] = {[] { return std::unique_ptr<Base>(new (std::nothrow) Strategies); }...};
-    return makers[type > 0 && type < static_cast<int32_t>(sizeof...(Strategies)) ? type : 0]();
+template <class... Curves>
+std::unique_ptr<CCurveStrategy> MakeCurve(int32_t type) {
+    using Maker = std::unique_ptr<CCurveStrategy> (*)();
+    constexpr Maker makers[] = {[] { return std::unique_ptr<CCurveStrategy>(new (std::nothrow) Curves); }...};
+    return makers[type > 0 && type < static_cast<int32_t>(sizeof...(Curves)) ? type : 0]();
 }
 
 }  // namespace
 
-CBasicAdjuster::CBasicAdjuster(int32_t curveType, int32_t mappingType)
+CBasicAdjuster::CBasicAdjuster(int32_t curveType)
     : m_ownTable(platform::Pages::Scratch(kOwnEntries * sizeof(uint32_t))) {
     if (!m_ownTable) throw std::bad_alloc();
-    m_fnInit(m_ownTable.Data<uint32_t>(), kOwnEntries, curveType, mappingType);
+    m_fnInit(m_ownTable.Data<uint32_t>(), kOwnEntries, curveType);
 }
 
-CBasicAdjuster::CBasicAdjuster(uint32_t* pnTable, int32_t nEntries, int32_t curveType, int32_t mappingType) {
-    m_fnInit(pnTable, nEntries, curveType, mappingType);
+CBasicAdjuster::CBasicAdjuster(uint32_t* pnTable, int32_t nEntries, int32_t curveType) {
+    m_fnInit(pnTable, nEntries, curveType);
 }
 
-void CBasicAdjuster::m_fnInit(uint32_t* pnTable, int32_t nEntries, int32_t curveType, int32_t mappingType) {
+void CBasicAdjuster::m_fnInit(uint32_t* pnTable, int32_t nEntries, int32_t curveType) {
     if (pnTable && nEntries >= 1) {
         m_pnMappingTable = pnTable;
         m_nTableSize = nEntries;
         m_nBoundary = nEntries - 1;
         ResetMappingTable();
     }
-    if (FAILED(SetMappingStrategy(mappingType)) || FAILED(SetCurveStrategy(curveType)))
-        throw std::bad_alloc();
+    if (FAILED(SetCurveStrategy(curveType))) throw std::bad_alloc();
 }
 
 HRESULT CBasicAdjuster::SetCurveStrategy(int32_t type) {
-    m_pCurveStrategy = Make<CCurveStrategy, CBezierStrategy, CBezierStrategy, CLagrangeStrategy,
-                            CCardinalStrategy, CLineStrategy, CC1SplineStrategy, CCubicSplineStrategy>(type);
+    m_pCurveStrategy = MakeCurve<CBezierStrategy, CBezierStrategy, CLagrangeStrategy, CCardinalStrategy,
+                                 CLineStrategy, CC1SplineStrategy, CCubicSplineStrategy>(type);
     CHECK_ALLOC(m_pCurveStrategy);
     CHECK_HR(m_pCurveStrategy->InitCurveStrategy());
-    return S_OK;
-}
-
-HRESULT CBasicAdjuster::SetMappingStrategy(int32_t type) {
-    m_pMappingStrategy = Make<CMappingStrategy, CRGBMappingStrategy, CHSLMappingStrategy, CHSVMappingStrategy,
-                              CHSLSaturationMappingStrategy, CLABMappingStrategy, COneChannelMappingStrategy,
-                              CRGBHueFixedMappingStrategy, CRGBDetailMappingStrategy>(type);
-    CHECK_ALLOC(m_pMappingStrategy);
-    CHECK_HR(m_pMappingStrategy->InitMappingStrategy());
     return S_OK;
 }
 
@@ -164,106 +152,20 @@ HRESULT CBasicAdjuster::GetTransposeTable() {
     return S_OK;
 }
 
-void CBasicAdjuster::UpdateMappingStrategy() {
-    if (m_pMappingStrategy) m_pMappingStrategy->SetMappingTable(m_pnMappingTable, m_nTableSize, m_nBoundary);
-}
-
-CMappingStrategy* CBasicAdjuster::GetMappingStrategy() {
-    CHECK_PTR_EX(m_pMappingStrategy, nullptr);
-    UpdateMappingStrategy();
-    return m_pMappingStrategy.get();
-}
-
 HRESULT CBasicAdjuster::GetRuleTable(RuleTable& table) const {
-    CHECK_PTR(m_pMappingStrategy);
-    const RuleTable* pTable = nullptr;
-    CHECK_HR(m_pMappingStrategy->GetRuleTable(pTable));
-    table = *pTable;
+    CHECK_PTR(m_pnMappingTable);
+    if (m_nBoundary < 1) return E_FAIL;
+    const uint32_t* const entries = m_pnMappingTable;
+    const int32_t size = std::min(m_nTableSize, kOwnEntries);
+    std::transform(entries, entries + size, table.entry, [](uint32_t n) { return static_cast<uint16_t>(n); });
+    std::fill(table.entry + size, std::end(table.entry), table.entry[size - 1]);
+    table.nBoundary = m_nBoundary;
+    const uint32_t* white = std::find(entries, entries + m_nBoundary, static_cast<uint32_t>(m_nBoundary));
+    table.nWhiteClipIndex = static_cast<int32_t>(white - entries);
+    int32_t black = m_nBoundary;
+    while (black > 0 && entries[black] != 0) --black;
+    table.nBlackClipIndex = black;
     return S_OK;
-}
-
-HRESULT CBasicAdjuster::m_fnCheckApply(const PixelBuffer& pixelBufferSrc,
-                                       const PixelBuffer& pixelBufferDst) const {
-    CHECK_PTR(pixelBufferSrc.pBuffer);
-    CHECK_PTR(pixelBufferDst.pBuffer);
-    CHECK_PTR(m_pMappingStrategy);
-    return Contains(pixelBufferDst.Rect(), pixelBufferSrc.Rect()) ? S_OK : E_INVALIDARG;
-}
-
-HRESULT CBasicAdjuster::m_fnApply(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
-                                  Form form) const {
-    const HRESULT hr = m_fnCheckApply(pixelBufferSrc, pixelBufferDst);
-    return FAILED(hr) ? hr : (*m_pMappingStrategy.*form)(pixelBufferSrc.View(), pixelBufferDst.View());
-}
-
-HRESULT CBasicAdjuster::ApplyMapping(const PixelBuffer& pixelBufferSrc,
-                                     const PixelBuffer& pixelBufferDst) const {
-    return m_fnApply(pixelBufferSrc, pixelBufferDst, &CMappingStrategy::ApplyMapping);
-}
-
-HRESULT CRGBColorAdjuster::ApplyMappingAvoidHueShift_Fast(const PixelBuffer& pixelBufferSrc,
-                                                          const PixelBuffer& pixelBufferDst) const {
-    return m_fnApply(pixelBufferSrc, pixelBufferDst, &CMappingStrategy::ApplyMappingAvoidHueShift);
-}
-
-HRESULT CRGBColorAdjuster::ApplyMappingAvoidHueShiftEX_Fast(const PixelBuffer& pixelBufferSrc,
-                                                            const PixelBuffer& pixelBufferDst) const {
-    return m_fnApply(pixelBufferSrc, pixelBufferDst, &CMappingStrategy::ApplyMappingAvoidHueShiftEX);
-}
-
-HRESULT CRGBDetailColorAdjuster::SetSatMappingTable(const uint32_t* pTable, int32_t nCount) {
-    const auto pDetail = dynamic_cast<CRGBDetailMappingStrategy*>(m_pMappingStrategy.get());
-    CHECK_PTR(pDetail);
-    return pDetail->SetSatMappingTable(pTable, nCount);
-}
-
-HRESULT CRGBDetailColorAdjuster::SetSatWeightingTable(const uint32_t* pTable, int32_t nCount) {
-    const auto pDetail = dynamic_cast<CRGBDetailMappingStrategy*>(m_pMappingStrategy.get());
-    CHECK_PTR(pDetail);
-    return pDetail->SetSatWeightingTable(pTable, nCount);
-}
-
-HRESULT CRGBDetailColorAdjuster::m_fnCheckDetail(const PixelBuffer& pixelBufferSrc,
-                                                 const PixelBuffer& pixelBufferDst,
-                                                 const PixelBuffer& pixelBufferGrad) const {
-    const HRESULT hr = m_fnCheckApply(pixelBufferSrc, pixelBufferDst);
-    if (FAILED(hr)) return hr;
-    CHECK_PTR(pixelBufferGrad.pBuffer);
-    return Contains(pixelBufferGrad.Rect(), pixelBufferSrc.Rect()) ? S_OK : E_INVALIDARG;
-}
-
-HRESULT CRGBDetailColorAdjuster::ApplyMappingWithGradient(const PixelBuffer& pixelBufferSrc,
-                                                          const PixelBuffer& pixelBufferDst, double dAmount,
-                                                          const PixelBuffer& pixelBufferGrad) const {
-    const HRESULT hr = m_fnCheckDetail(pixelBufferSrc, pixelBufferDst, pixelBufferGrad);
-    if (FAILED(hr)) return hr;
-    return m_pMappingStrategy->DoMappingWeightAndSaturationEx(
-        pixelBufferSrc.View(), pixelBufferDst.View(), pixelBufferGrad.View(), kGradientWeight * dAmount);
-}
-
-HRESULT CRGBDetailColorAdjuster::ApplyMappingDetailFnv(
-    const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst, const int32_t* nFnv00,
-    const int32_t* nFnv02, const int32_t* nFnv100, double dAmount, const PixelBuffer& pixelBufferGrad,
-    const double* dLogTable, const double* dExpTable, const double* dWeightingTable) const {
-    const HRESULT hr = m_fnCheckDetail(pixelBufferSrc, pixelBufferDst, pixelBufferGrad);
-    if (FAILED(hr)) return hr;
-    CHECK_PTR(nFnv00);
-    CHECK_PTR(nFnv02);
-    CHECK_PTR(nFnv100);
-    CHECK_PTR(dLogTable);
-    CHECK_PTR(dWeightingTable);
-    CHECK_PTR(dExpTable);
-    const DetailLevels levels{
-        .dLow = static_cast<double>(*std::min_element(nFnv00, nFnv00 + 3)),
-        .dHigh = static_cast<double>(*std::max_element(nFnv100, nFnv100 + 3)),
-        .dMean = std::accumulate(nFnv02, nFnv02 + 3, 0.0) / 3.0,
-        .dAmount = dAmount,
-        .dLogTable = dLogTable,
-        .dExpTable = dExpTable,
-        .dWeightingTable = dWeightingTable,
-    };
-    return m_pMappingStrategy->ApplyMappingDetailFnv(pixelBufferSrc.View(), pixelBufferDst.View(),
-                                                     pixelBufferGrad.View(), levels);
 }
 
 }  // namespace pixora

@@ -2,6 +2,7 @@
 
 #include "pixel/pixel_testing.h"
 #include "runtime/bench_support.h"
+#include "strategies/mapping_detail.h"
 
 namespace pixora {
 namespace {
@@ -14,46 +15,46 @@ constexpr int64_t kPixels = int64_t{kWidth} * kHeight;
 // Brightens the mid-tones without clipping.
 void Brighten(CBasicAdjuster& adjuster) {
     adjuster.SetCurvePoints({0, 30000, 65535}, {0, 36000, 65535});
-    adjuster.UpdateMappingStrategy();
 }
 
-// Times apply(source, destination). The largest sample of a pixel goes through the table in all
-// forms.
-template <class Adjuster, class Apply>
-void MeasureApply(benchmark::State& state, const Adjuster& adjuster, Apply apply) {
+// The largest sample of a pixel goes through the table in all forms.
+template <auto kApply>
+void Apply(benchmark::State& state) {
+    CBasicAdjuster adjuster(CUBICSPLINE_STRATEGY);
+    Brighten(adjuster);
+    RuleTable table;
+    adjuster.GetRuleTable(table);
     const bench::Picture source, destination;
     const PixelBuffer in = BufferOf(source.View()), out = BufferOf(destination.View());
-    bench::Measure(state, kPixels, [&] { apply(in, out); });
+    bench::Measure(state, kPixels, [&] { kApply(table, in, out); });
     const uint16_t* const first = source.View().At(1234, 2345);
     const int64_t largest = std::max_element(first, first + 3) - first;
-    if (destination.View().At(1234, 2345)[largest] != adjuster.Table()[first[largest]]) {
+    if (destination.View().At(1234, 2345)[largest] != table.entry[first[largest]]) {
         state.SkipWithError("wrong pixels");
     }
 }
 
-void Apply(benchmark::State& state) {
-    CRGBColorAdjuster adjuster(CUBICSPLINE_STRATEGY);
-    Brighten(adjuster);
-    MeasureApply(state, adjuster, [&](auto& in, auto& out) { adjuster.ApplyMapping(in, out); });
-}
-BENCHMARK(Apply)->Name("Adjuster/Apply")->UseManualTime()->Unit(benchmark::kMillisecond);
-
-void AvoidHueShiftEX(benchmark::State& state) {
-    CRGBColorAdjuster adjuster(CUBICSPLINE_STRATEGY);
-    Brighten(adjuster);
-    MeasureApply(state, adjuster,
-                 [&](auto& in, auto& out) { adjuster.ApplyMappingAvoidHueShiftEX_Fast(in, out); });
-}
-BENCHMARK(AvoidHueShiftEX)->Name("Adjuster/AvoidHueShiftEX")->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(Apply<&CRGBMappingStrategy::ApplyMapping>)
+    ->Name("Adjuster/Apply")
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK(Apply<&CRGBMappingStrategy::ApplyMappingAvoidHueShiftEX>)
+    ->Name("Adjuster/AvoidHueShiftEX")
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 
 void Gradient(benchmark::State& state) {
-    CRGBDetailColorAdjuster adjuster;
-    adjuster.UpdateMappingStrategy();
+    RuleTable identity;
+    CBasicAdjuster().GetRuleTable(identity);
+    const auto saturation = std::make_unique<SaturationTables>();
     const bench::Picture source, destination;
     const platform::Pages flat(kPixels * sizeof(uint16_t));
     const PixelBuffer in = BufferOf(source.View()), out = BufferOf(destination.View());
     const PixelBuffer gradient = BufferOf({flat.Data<uint16_t>(), kWidth, kHeight, size_t{kWidth}, 1});
-    bench::Measure(state, kPixels, [&] { adjuster.ApplyMappingWithGradient(in, out, 8, gradient); });
+    bench::Measure(state, kPixels, [&] {
+        CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(identity, *saturation, in, out, gradient,
+                                                                  1);
+    });
     // Without a gradient the identity keeps all but the rounding of the logarithm table.
     const uint16_t *const before = source.View().At(1234, 2345), *const after = out.View().At(1234, 2345);
     for (int c = 0; c < 3; ++c) {

@@ -50,7 +50,7 @@ TEST(Adjuster, TablesAreCopiedComposedAndReset) {
 
     EXPECT_EQ(S_OK, merged.SetBoundary(255));
     Entries few(256);
-    const CBasicAdjuster foreign(few.data(), 256, 0, RGB_STRATEGY);
+    const CBasicAdjuster foreign(few.data(), 256, 0);
     EXPECT_EQ(S_OK, merged.AddAdjuster(&foreign, true));
     EXPECT_EQ(255u, merged.Table()[0]) << "its old entry lies beyond the other table";
     EXPECT_EQ(S_OK, merged.ResetMappingTable());
@@ -71,7 +71,7 @@ TEST(Adjuster, DrawsCurvesOverOwnAndForeignTables) {
     EXPECT_EQ(8520, own.LevelAt(0.13));
 
     Entries table(32642, 7);
-    CBasicAdjuster foreign(table.data(), 32641, CARDINAL_STRATEGY, RGB_STRATEGY);
+    CBasicAdjuster foreign(table.data(), 32641, CARDINAL_STRATEGY);
     EXPECT_EQ(32640, foreign.GetBoundary());
     EXPECT_EQ(32640u, table[32640]);
     EXPECT_EQ(E_INVALIDARG, foreign.SetBoundary(kBoundary)) << "the next curve would write past the end";
@@ -79,11 +79,10 @@ TEST(Adjuster, DrawsCurvesOverOwnAndForeignTables) {
     EXPECT_EQ(20u, table[20]);
     EXPECT_EQ(S_OK, foreign.SetCurvePoints({0, 32640}, {100, 9000}));
     EXPECT_EQ((Entries{100, 9000, 7}), (Entries{table[0], table[32640], table[32641]}));
-    foreign.UpdateMappingStrategy();
-    uint16_t pixel[] = {0, 32640, 65535, 5};
-    const PixelBuffer buffer{.pBuffer = pixel, .nWidth = 1, .nHeight = 1, .nStride = 4};
-    EXPECT_EQ(S_OK, foreign.ApplyMapping(buffer, buffer));
-    EXPECT_EQ((std::vector<uint16_t>{100, 9000, 9000, 5}), std::vector(pixel, pixel + 4));
+    RuleTable finished;
+    EXPECT_EQ(S_OK, foreign.GetRuleTable(finished));
+    EXPECT_EQ((Entries{100, 9000, 9000}),
+              (Entries{finished.entry[0], finished.entry[32640], finished.entry[65535]}));
     std::vector<int32_t> x, y;
     EXPECT_EQ(S_OK, foreign.GetCurvePoints(x, y));
     EXPECT_EQ((std::vector<int32_t>{100, 9000}), y);
@@ -129,6 +128,9 @@ TEST(Adjuster, RefusesBadArguments) {
         {E_POINTER, adjuster.GetMappingTable(nullptr, &boundary)},
     };
     for (const auto& [expected, answer] : answers) EXPECT_EQ(expected, answer) << &expected - answers[0];
+    RuleTable table;
+    ASSERT_EQ(S_OK, small.SetBoundary(0));
+    EXPECT_EQ(E_FAIL, small.GetRuleTable(table));
     EXPECT_EQ(kIdentity, TableOf(adjuster));
 }
 
@@ -143,8 +145,6 @@ TEST(Adjuster, IsWholeOrNotAtAllWithoutMemory) {
     platform::FailPagesAfter(0);
     EXPECT_EQ(E_OUTOFMEMORY, adjuster.GetTransposeTable());
     EXPECT_EQ(kIdentity, TableOf(adjuster));
-    platform::FailPagesAfter(0);
-    EXPECT_EQ(E_OUTOFMEMORY, adjuster.SetMappingStrategy(RGB_DETAIL_STRATEGY));
 }
 
 }  // namespace

@@ -1,101 +1,56 @@
-// Strategies that lay a mapping table onto pictures.
+// Ways to lay an adjuster's finished table onto 16-bit pixels in blue, green, red order; a fourth sample
+// stays as it is. Source and destination may be the same pixels, and the destination must not be smaller. A
+// refusal writes nothing: E_POINTER without pixels, E_INVALIDARG for a destination that is too small. Any
+// number of threads may share a table.
 #pragma once
 
 #include <cstdint>
 #include <span>
 
+#include "pixel/pixel_buffer.h"
 #include "pixora/result.h"
 #include "runtime/region_kernel.h"
 #include "strategies/mapping_rules.h"
 
 namespace pixora {
 
-enum MappingStrategyType : int32_t {
-    RGB_STRATEGY,  // also made for every number that is not listed
-    HSL_STRATEGY,
-    HSV_STRATEGY,
-    HSL_SATURATION_STRATEGY,
-    LAB_STRATEGY,
-    ONE_CHANNEL_STRATEGY,
-    RGB_HUEFIXED_STRATEGY,
-    RGB_DETAIL_STRATEGY,
-};
-
 // Maps the first samples of each pixel, every one through a table of its own with 65536 entries.
 HRESULT MapChannels(Plane<const uint16_t> source, Plane<uint16_t> destination,
                     std::span<const uint16_t* const> tables);
 
-struct DetailLevels;
-
-// Takes an adjuster's table and lays it onto 16-bit pixels in blue, green, red order; a fourth sample
-// stays as it is. Source and destination have one size and may be the same pixels. All answer E_POINTER while
-// the strategy has no table. Any number of threads may apply at once.
-class CMappingStrategy {
-public:
-    using Source = Plane<const uint16_t>;
-    using Destination = Plane<uint16_t>;
-
-    virtual ~CMappingStrategy() = default;
-
-    // Once, before anything else.
-    virtual HRESULT InitMappingStrategy() { return S_OK; }
-
-    // Copies the table as the rules read it, so call this again after changing it.
-    void SetMappingTable(const uint32_t* pnTable, int32_t nTableSize, int32_t nBoundary);
-
-    // For kernels that map pixels themselves, with the functions of mapping_rules.h.
-    HRESULT GetRuleTable(const RuleTable*& pTable) const;
-
-    virtual HRESULT ApplyMapping(Source source, Destination destination) const = 0;
-
-    // Goes only a part of the way to the mapped value; one weight a channel.
-    virtual HRESULT ApplyMappingWithWeight(Source, Destination, const double* /*dWeight*/) const {
-        return E_NOTIMPL;
-    }
-
-    // Strategies that know no better way to keep the hue or to bring out detail apply the plain mapping.
-    virtual HRESULT ApplyMappingAvoidHueShift(Source source, Destination destination) const {
-        return ApplyMapping(source, destination);
-    }
-    virtual HRESULT ApplyMappingAvoidHueShiftEX(Source source, Destination destination) const {
-        return ApplyMapping(source, destination);
-    }
-    virtual HRESULT DoMappingWeightAndSaturationEx(Source source, Destination destination,
-                                                   Source /*gradient*/, double /*dWeight*/) const {
-        return ApplyMapping(source, destination);
-    }
-    virtual HRESULT ApplyMappingDetailFnv(Source source, Destination destination, Source /*gradient*/,
-                                          const DetailLevels&) const {
-        return ApplyMapping(source, destination);
-    }
-
-private:
-    bool m_bHasTable = false;
-    RuleTable m_table;
-};
+// What all these answer to buffers that they cannot map.
+HRESULT CheckMapping(const PixelBuffer& source, const PixelBuffer& destination);
 
 // Maps the first sample of each pixel.
-class COneChannelMappingStrategy final : public CMappingStrategy {
-public:
-    HRESULT ApplyMapping(Source source, Destination destination) const override;
-    HRESULT ApplyMappingWithWeight(Source source, Destination destination,
-                                   const double* dWeight) const override;
+struct COneChannelMappingStrategy {
+    static HRESULT ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                const PixelBuffer& destination);
+
+    // Goes only a part of the way to the mapped value; one weight a channel.
+    static HRESULT ApplyMappingWithWeight(const RuleTable& table, const PixelBuffer& source,
+                                          const PixelBuffer& destination, const double* dWeight);
 };
 
 // Maps blue, green and red each for itself, or so that the hue stays.
-class CRGBMappingStrategy : public CMappingStrategy {
-public:
-    HRESULT ApplyMapping(Source source, Destination destination) const override;
-    HRESULT ApplyMappingWithWeight(Source source, Destination destination,
-                                   const double* dWeight) const override;
-    HRESULT ApplyMappingAvoidHueShift(Source source, Destination destination) const override;
-    HRESULT ApplyMappingAvoidHueShiftEX(Source source, Destination destination) const override;
+struct CRGBMappingStrategy {
+    static HRESULT ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                const PixelBuffer& destination);
+    static HRESULT ApplyMappingWithWeight(const RuleTable& table, const PixelBuffer& source,
+                                          const PixelBuffer& destination, const double* dWeight);
+
+    // The largest and the smallest sample of a pixel are mapped; the middle one keeps its place between them,
+    // as far as that lies between its old and its mapped value. The first form lets go of the hue where the
+    // table clips.
+    static HRESULT ApplyMappingAvoidHueShift(const RuleTable& table, const PixelBuffer& source,
+                                             const PixelBuffer& destination);
+    static HRESULT ApplyMappingAvoidHueShiftEX(const RuleTable& table, const PixelBuffer& source,
+                                               const PixelBuffer& destination);
 };
 
 // Maps the largest and the smallest sample and keeps the hue in any case.
-class CRGBHueFixedMappingStrategy final : public CMappingStrategy {
-public:
-    HRESULT ApplyMapping(Source source, Destination destination) const override;
+struct CRGBHueFixedMappingStrategy {
+    static HRESULT ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                const PixelBuffer& destination);
 };
 
 }  // namespace pixora

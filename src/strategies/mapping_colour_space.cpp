@@ -58,34 +58,36 @@ HRESULT MapColours(const RegionPart& part, Plane<const uint16_t> source, Plane<u
 
 // The conversions are calls, so one form serves every instruction set.
 template <PixelRule kRule>
-HRESULT Apply(const CMappingStrategy& strategy, CMappingStrategy::Source source,
-              CMappingStrategy::Destination destination) {
-    const RuleTable* pTable = nullptr;
-    const HRESULT hr = strategy.GetRuleTable(pTable);
+HRESULT Apply(const RuleTable& table, const PixelBuffer& source, const PixelBuffer& destination) {
+    const HRESULT hr = CheckMapping(source, destination);
     if (FAILED(hr)) return hr;
     using Functions = OneInstructionSet<&MapColours<kRule>>;
-    return RegionKernel<Split::Rows, Functions>::Run(source, destination, *pTable);
+    return RegionKernel<Split::Rows, Functions>::Run(source.View(), destination.View(), table);
 }
 
 }  // namespace
 
-HRESULT CHSLMappingStrategy::ApplyMapping(Source source, Destination destination) const {
-    return Apply<MapComponent<&CRGBColorContext::RGBToHSL, &CRGBColorContext::HSLToRGB, 2, 1>>(*this, source,
+HRESULT CHSLMappingStrategy::ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                          const PixelBuffer& destination) {
+    return Apply<MapComponent<&CRGBColorContext::RGBToHSL, &CRGBColorContext::HSLToRGB, 2, 1>>(table, source,
                                                                                                destination);
 }
 
-HRESULT CHSVMappingStrategy::ApplyMapping(Source source, Destination destination) const {
-    return Apply<MapComponent<&CRGBColorContext::RGBToHSV, &CRGBColorContext::HSVToRGB, 2, 1>>(*this, source,
+HRESULT CHSVMappingStrategy::ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                          const PixelBuffer& destination) {
+    return Apply<MapComponent<&CRGBColorContext::RGBToHSV, &CRGBColorContext::HSVToRGB, 2, 1>>(table, source,
                                                                                                destination);
 }
 
-HRESULT CLABMappingStrategy::ApplyMapping(Source source, Destination destination) const {
+HRESULT CLABMappingStrategy::ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                          const PixelBuffer& destination) {
     return Apply<MapComponent<&CRGBColorContext::RGBToLAB, &CRGBColorContext::LABToRGB, 0, 100>>(
-        *this, source, destination);
+        table, source, destination);
 }
 
-HRESULT CHSLSaturationMappingStrategy::ApplyMapping(Source source, Destination destination) const {
-    return Apply<MapSaturation>(*this, source, destination);
+HRESULT CHSLSaturationMappingStrategy::ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                                    const PixelBuffer& destination) {
+    return Apply<MapSaturation>(table, source, destination);
 }
 
 }  // namespace pixora

@@ -1,4 +1,4 @@
-// Strategies that map one component of another colour model and leave the others.
+// Strategies that map one component of another colour model and leave the others. No effect uses them yet.
 #pragma once
 
 #include "strategies/mapping.h"
@@ -6,27 +6,27 @@
 namespace pixora {
 
 // Lightness of HSL.
-class CHSLMappingStrategy final : public CMappingStrategy {
-public:
-    HRESULT ApplyMapping(Source source, Destination destination) const override;
+struct CHSLMappingStrategy {
+    static HRESULT ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                const PixelBuffer& destination);
 };
 
 // Value of HSV.
-class CHSVMappingStrategy final : public CMappingStrategy {
-public:
-    HRESULT ApplyMapping(Source source, Destination destination) const override;
+struct CHSVMappingStrategy {
+    static HRESULT ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                const PixelBuffer& destination);
 };
 
 // Lightness of CIE L*a*b*.
-class CLABMappingStrategy final : public CMappingStrategy {
-public:
-    HRESULT ApplyMapping(Source source, Destination destination) const override;
+struct CLABMappingStrategy {
+    static HRESULT ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                const PixelBuffer& destination);
 };
 
 // Saturation of HSL, for samples from 0 to 255 only.
-class CHSLSaturationMappingStrategy final : public CMappingStrategy {
-public:
-    HRESULT ApplyMapping(Source source, Destination destination) const override;
+struct CHSLSaturationMappingStrategy {
+    static HRESULT ApplyMapping(const RuleTable& table, const PixelBuffer& source,
+                                const PixelBuffer& destination);
 };
 
 }  // namespace pixora

@@ -45,8 +45,7 @@ struct WeightMapping {
     Plane<const uint16_t> gradient;
     double dWeight;
     const PowerTables& powers;
-    const uint32_t* pnSatMappingTable;
-    const uint32_t* pnSatWeightingTable;
+    const SaturationTables& saturation;
 };
 
 struct LevelsMapping {
@@ -69,80 +68,55 @@ struct LevelsMapping {
 namespace pixora {
 namespace {
 
-HRESULT CopyTable(const uint32_t* pTable, int32_t nCount, platform::Pages& table) {
-    if (nCount < 1 || !pTable) return S_OK;
-    if (nCount > kEntries) return E_INVALIDARG;
-    std::copy_n(pTable, nCount, table.Data<uint32_t>());
-    return S_OK;
+HRESULT CheckMapping(const PixelBuffer& source, const PixelBuffer& destination, const PixelBuffer& gradient) {
+    const HRESULT hr = CheckMapping(source, destination);
+    return FAILED(hr) ? hr : CheckMapping(source, gradient);
 }
 
 }  // namespace
 
-HRESULT CRGBDetailMappingStrategy::InitMappingStrategy() {
-    m_pnSatMappingTable = platform::Pages(kEntries * sizeof(uint32_t));
-    CHECK_ALLOC(m_pnSatMappingTable);
-    m_pnSatWeightingTable = platform::Pages(kEntries * sizeof(uint32_t));
-    CHECK_ALLOC(m_pnSatWeightingTable);
-    return S_OK;
+std::span<const int32_t> CRGBDetailMappingStrategy::Exponentials() {
+    return Powers().exponential;
 }
 
-HRESULT CRGBDetailMappingStrategy::SetSatMappingTable(const uint32_t* pTable, int32_t nCount) {
-    CHECK_PTR(m_pnSatMappingTable);
-    return CopyTable(pTable, nCount, m_pnSatMappingTable);
-}
-
-HRESULT CRGBDetailMappingStrategy::SetSatWeightingTable(const uint32_t* pTable, int32_t nCount) {
-    CHECK_PTR(m_pnSatWeightingTable);
-    return CopyTable(pTable, nCount, m_pnSatWeightingTable);
-}
-
-WeightTables CRGBDetailMappingStrategy::Tables() const {
-    const auto entries = [](const platform::Pages& table) {
-        return std::span(table.Data<uint32_t>(), table.Size() / sizeof(uint32_t));
-    };
-    return {Powers().exponential, entries(m_pnSatMappingTable), entries(m_pnSatWeightingTable)};
-}
-
-HRESULT CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(Source source, Destination destination,
-                                                                  Source gradient, double dWeight) const {
-    CHECK_PTR(m_pnSatMappingTable);
-    CHECK_PTR(m_pnSatWeightingTable);
-    const RuleTable* pTable = nullptr;
-    const HRESULT hr = GetRuleTable(pTable);
+HRESULT CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(
+    const RuleTable& table, const SaturationTables& saturation, const PixelBuffer& source,
+    const PixelBuffer& destination, const PixelBuffer& gradient, double dWeight) {
+    const HRESULT hr = CheckMapping(source, destination, gradient);
     if (FAILED(hr)) return hr;
-    const WeightMapping mapping{.table = *pTable,
-                                .gradient = gradient,
+    const WeightMapping mapping{.table = table,
+                                .gradient = gradient.View(),
                                 .dWeight = dWeight,
                                 .powers = Powers(),
-                                .pnSatMappingTable = m_pnSatMappingTable.Data<uint32_t>(),
-                                .pnSatWeightingTable = m_pnSatWeightingTable.Data<uint32_t>()};
+                                .saturation = saturation};
     using Kernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(MapByGradient<WeightMapping>)>;
-    return Kernel::Run(source, destination, mapping);
+    return Kernel::Run(source.View(), destination.View(), mapping);
 }
 
-HRESULT CRGBDetailMappingStrategy::ApplyMappingDetailFnv(Source source, Destination destination,
-                                                         Source gradient, const DetailLevels& levels) const {
-    const RuleTable* pTable = nullptr;
-    const HRESULT hr = GetRuleTable(pTable);
+HRESULT CRGBDetailMappingStrategy::ApplyMappingDetailFnv(const RuleTable& table, const PixelBuffer& source,
+                                                         const PixelBuffer& destination,
+                                                         const PixelBuffer& gradient,
+                                                         const DetailLevels& levels) {
+    const HRESULT hr = CheckMapping(source, destination, gradient);
     if (FAILED(hr)) return hr;
 
-    const int32_t boundary = pTable->nBoundary;
+    const int32_t boundary = table.nBoundary;
     const double range = levels.dHigh - levels.dLow;
     int32_t dark = 0;
     if (range > 0) {
         const double share = std::max(levels.dMean * 0.8 - levels.dLow, 0.0) / range;
         dark = std::min(Round(share * boundary), boundary);
     }
-    const int32_t base = pTable->entry[dark];
-    const int32_t rise = pTable->entry[boundary] - base;
-    const LevelsMapping mapping{.table = *pTable,
-                                .gradient = gradient,
+    const int32_t base = table.entry[dark];
+    const int32_t rise = table.entry[boundary] - base;
+    const LevelsMapping mapping{.table = table,
+                                .gradient = gradient.View(),
                                 .levels = levels,
                                 .dScale = range > 0 ? boundary / range : 0,
                                 .dBase = static_cast<double>(base),
                                 .dFactor = rise != 0 ? range / rise : 1};
     using Kernel = RegionKernel<Split::Rows, INSTRUCTION_SETS(MapByGradient<LevelsMapping>)>;
-    return Kernel::Run(source, destination, mapping);
+    return Kernel::Run(source.View(), destination.View(), mapping);
 }
 
 }  // namespace pixora

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
-#include "platform/pages.h"
 #include "strategies/mapping.h"
 
 namespace pixora {
@@ -20,35 +20,27 @@ struct DetailLevels {
     const double* dWeightingTable = nullptr;  // how much the gradient counts, by brightness
 };
 
-// What DoMappingWeightAndSaturationEx reads beside the mapping table and the logarithms; 65536 entries each.
-struct WeightTables {
-    std::span<const int32_t> exponential;  // entry i belongs to the logarithm i / 5909
-    std::span<const uint32_t> satMapping;
-    std::span<const uint32_t> satWeighting;
+// How saturated a brightened pixel becomes, by its old saturation, and how much that counts, by its old
+// brightness; both on the scale of the mapping table.
+struct SaturationTables {
+    uint32_t mapping[65536] = {};
+    uint32_t weighting[65536] = {};
 };
 
-// Brightens each pixel by the sample of a gradient, one sample a pixel, and keeps its hue.
-class CRGBDetailMappingStrategy final : public CRGBMappingStrategy {
-public:
-    HRESULT InitMappingStrategy() override;
-
-    // Saturation of a brightened pixel by its old saturation, and how much that counts by the pixel's old
-    // brightness; both on the scale of the mapping table. Up to 65536 entries, all 0 at first. Without a
-    // table nothing changes.
-    HRESULT SetSatMappingTable(const uint32_t* pTable, int32_t nCount);
-    HRESULT SetSatWeightingTable(const uint32_t* pTable, int32_t nCount);
-
-    WeightTables Tables() const;
-
+// Brightens each pixel by the sample of a gradient, one sample a pixel, and keeps its hue. A gradient that is
+// smaller than the source is refused as a destination is.
+struct CRGBDetailMappingStrategy {
     // A full gradient brightens by e to the power dWeight.
-    HRESULT DoMappingWeightAndSaturationEx(Source source, Destination destination, Source gradient,
-                                           double dWeight) const override;
-    HRESULT ApplyMappingDetailFnv(Source source, Destination destination, Source gradient,
-                                  const DetailLevels& levels) const override;
+    static HRESULT DoMappingWeightAndSaturationEx(const RuleTable& table, const SaturationTables& saturation,
+                                                  const PixelBuffer& source, const PixelBuffer& destination,
+                                                  const PixelBuffer& gradient, double dWeight);
 
-private:
-    platform::Pages m_pnSatMappingTable;
-    platform::Pages m_pnSatWeightingTable;
+    // What that reads beside the tables: 65536 entries, of which number i belongs to the logarithm i / 5909.
+    static std::span<const int32_t> Exponentials();
+
+    static HRESULT ApplyMappingDetailFnv(const RuleTable& table, const PixelBuffer& source,
+                                         const PixelBuffer& destination, const PixelBuffer& gradient,
+                                         const DetailLevels& levels);
 };
 
 }  // namespace pixora

@@ -75,8 +75,8 @@ inline void MapSorted(const WeightMapping& mapping, const SortedRun& was, const 
         saturations[i] = SaturationOf(was.max[i], was.min[i]);
         index[i] = static_cast<int32_t>(saturations[i] * boundary + 0.5);
     }
-    LookUp(mapping.pnSatMappingTable, index, PixelRun::kSize, wanted);
-    LookUp(mapping.pnSatWeightingTable, was.max, PixelRun::kSize, weight);
+    LookUp(mapping.saturation.mapping, index, PixelRun::kSize, wanted);
+    LookUp(mapping.saturation.weighting, was.max, PixelRun::kSize, weight);
     for (int32_t i = 0; i < PixelRun::kSize; ++i) {
         const int32_t max = was.max[i], mid = was.mid[i], min = was.min[i];
         const int32_t lifted = max < mappedMax[i] ? -1 : 0;

@@ -9,7 +9,7 @@
 
 namespace pixora {
 
-// As CRGBColorAdjuster::ApplyMappingAvoidHueShiftEX_Fast, for a table of 65536 entries. They may reach
+// As CRGBMappingStrategy::ApplyMappingAvoidHueShiftEX, for a table of 65536 entries. They may reach
 // INT32_MAX; the result is limited at the end.
 HRESULT ApplyMappingAvoidHueShift_OCL(CMemoryPool& pool, const PixelBuffer& pixelBufferSrc,
                                       const PixelBuffer& pixelBufferDst, std::span<const uint32_t> table);

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
 #include <cstdint>
+#include <span>
 
 namespace pixora {
 
@@ -13,7 +15,8 @@ struct Bgr {
     int32_t b, g, r;
 };
 
-// A copy of an adjuster's mapping table as the rules read it. It is 128 KB large, so hand it on by reference.
+// A finished curve, as an adjuster hands it out and pixels are mapped by it. It is 128 KB large, so hand it
+// on by reference.
 struct RuleTable {
     uint16_t entry[65536];
     int32_t nBoundary;        // largest sample and entry, 1...65535
@@ -21,6 +24,9 @@ struct RuleTable {
     int32_t nBlackClipIndex;  // last sample that becomes 0, or 0
 
     Bgr Map(Bgr pixel) const { return {entry[pixel.b], entry[pixel.g], entry[pixel.r]}; }
+
+    // Those for samples from 0 to the boundary.
+    std::span<const uint16_t> Entries() const { return {entry, size_t{1} + nBoundary}; }
 };
 
 // Where a middle value goes that keeps its place between min and max while these become newMin and newMax,

@@ -7,6 +7,8 @@
 #include "pixel/pixel_testing.h"
 #include "runtime/kernel_testing.h"
 #include "strategies/adjuster.h"
+#include "strategies/mapping_colour_space.h"
+#include "strategies/mapping_detail.h"
 
 namespace pixora {
 namespace {
@@ -58,11 +60,23 @@ std::vector<GuardedPlane<uint16_t>> Pictures() {
     return pictures;
 }
 
-template <class Adjuster = CRGBColorAdjuster>
-void SetTable(Adjuster& adjuster, const Entries& table) {
-    ASSERT_EQ(S_OK, adjuster.SetMappingTable(table.data(), static_cast<int32_t>(table.size()) - 1));
-    adjuster.UpdateMappingStrategy();
+RuleTable RulesFrom(const Entries& entries) {
+    CBasicAdjuster adjuster;
+    EXPECT_EQ(S_OK, adjuster.SetMappingTable(entries.data(), kBoundary));
+    RuleTable table;
+    EXPECT_EQ(S_OK, adjuster.GetRuleTable(table));
+    return table;
 }
+
+// A kind of mapping with its table.
+template <auto kApply>
+auto Laying(const RuleTable& table) {
+    return [&](const PixelBuffer& from, const PixelBuffer& to) { return kApply(table, from, to); };
+}
+constexpr auto kPlain = &CRGBMappingStrategy::ApplyMapping;
+constexpr auto kAvoid = &CRGBMappingStrategy::ApplyMappingAvoidHueShift;
+constexpr auto kAvoidEX = &CRGBMappingStrategy::ApplyMappingAvoidHueShiftEX;
+constexpr auto kFixed = &CRGBHueFixedMappingStrategy::ApplyMapping;
 
 // Lays apply(source, destination) onto all pictures and expects naive(in, out) for each pixel of three
 // samples.
@@ -130,54 +144,43 @@ void MapNaively(Rule rule, const NaiveTable& table, const uint16_t* s, uint16_t*
 }
 
 TEST(Mapping, KeepsTheHueAsANaiveComputationDoes) {
-    CRGBColorAdjuster rgb;
-    CBasicAdjuster fixed(0, RGB_HUEFIXED_STRATEGY);
     for (const Entries* t : {&kIdentity, &kBrighter, &kDarker, &kSteep, &kInverted, &kWavy}) {
-        SetTable(rgb, *t);
-        SetTable<CBasicAdjuster>(fixed, *t);
+        const RuleTable table = RulesFrom(*t);
         const NaiveTable naive{*t};
-        ExpectEachPixel(
-            [&](const auto& from, const auto& to) { return rgb.ApplyMappingAvoidHueShift_Fast(from, to); },
-            [&](auto* s, auto* d, int, int) { MapNaively(Avoid, naive, s, d); });
-        ExpectEachPixel(
-            [&](const auto& from, const auto& to) { return rgb.ApplyMappingAvoidHueShiftEX_Fast(from, to); },
-            [&](auto* s, auto* d, int, int) { MapNaively(AvoidEX, naive, s, d); });
-        ExpectEachPixel([&](const auto& from, const auto& to) { return fixed.ApplyMapping(from, to); },
-                        [&](auto* s, auto* d, int, int) { MapNaively(Fixed, naive, s, d); });
+        const auto naively = [&](Rule rule) {
+            return [&naive, rule](auto* s, auto* d, int, int) { MapNaively(rule, naive, s, d); };
+        };
+        ExpectEachPixel(Laying<kAvoid>(table), naively(Avoid));
+        ExpectEachPixel(Laying<kAvoidEX>(table), naively(AvoidEX));
+        ExpectEachPixel(Laying<kFixed>(table), naively(Fixed));
     }
 }
 
 TEST(Mapping, KeepsTheHueOfKnownPixels) {
     struct Case {
-        int32_t strategy;
+        HRESULT (*apply)(const RuleTable&, const PixelBuffer&, const PixelBuffer&);
         Entries table;
         std::vector<uint16_t> pixel, expected;
     };
     const Entries deepBlack = Filled([](double i) { return (i - 40000) * kBoundary / 25535; });
     const Case cases[] = {
-        {RGB_STRATEGY, deepBlack, {2000, 39000, 65535, 7}, {0, 38165, 65535, 7}},
-        {RGB_HUEFIXED_STRATEGY, kInverted, {20000, 20001, 60000, 7}, {45535, 45534, 5535, 7}},
+        {kAvoid, deepBlack, {2000, 39000, 65535, 7}, {0, 38165, 65535, 7}},
+        {kFixed, kInverted, {20000, 20001, 60000, 7}, {45535, 45534, 5535, 7}},
     };
     for (const Case& c : cases) {
-        CRGBColorAdjuster adjuster;
-        ASSERT_EQ(S_OK, adjuster.SetMappingStrategy(c.strategy));
-        SetTable(adjuster, c.table);
         auto pixel = c.pixel;
         const PixelBuffer buffer = BufferOf({pixel.data(), 1, 1, 4, 4});
-        EXPECT_EQ(S_OK, adjuster.ApplyMappingAvoidHueShift_Fast(buffer, buffer));
+        EXPECT_EQ(S_OK, c.apply(RulesFrom(c.table), buffer, buffer));
         EXPECT_EQ(c.expected, pixel);
     }
 }
 
 TEST(Mapping, MapsEachSample) {
-    CBasicAdjuster rgb, blue(0, ONE_CHANNEL_STRATEGY);
-    SetTable(rgb, kWavy);
-    SetTable(blue, kWavy);
-    ExpectEachPixel([&](const auto& from, const auto& to) { return rgb.ApplyMapping(from, to); },
-                    [&](auto* s, auto* d, int, int) {
-                        for (int c = 0; c < 3; ++c) d[c] = static_cast<uint16_t>(kWavy[s[c]]);
-                    });
-    ExpectEachPixel([&](const auto& from, const auto& to) { return blue.ApplyMapping(from, to); },
+    const RuleTable table = RulesFrom(kWavy);
+    ExpectEachPixel(Laying<kPlain>(table), [&](auto* s, auto* d, int, int) {
+        for (int c = 0; c < 3; ++c) d[c] = static_cast<uint16_t>(kWavy[s[c]]);
+    });
+    ExpectEachPixel(Laying<&COneChannelMappingStrategy::ApplyMapping>(table),
                     [&](auto* s, auto* d, int, int) { d[0] = static_cast<uint16_t>(kWavy[s[0]]); });
 
     auto mask = GuardedPlane<uint16_t>(33, 5, 1, 3).FillWithNoise();
@@ -185,71 +188,56 @@ TEST(Mapping, MapsEachSample) {
     for (int32_t i = 0; i < 33 * 5; ++i) {
         expected.At(i % 33, i / 33) = static_cast<uint16_t>(kWavy[mask.At(i % 33, i / 33)]);
     }
-    EXPECT_EQ(S_OK, rgb.ApplyMapping(BufferOf(mask.View()), BufferOf(mask.View())));
+    EXPECT_EQ(S_OK, kPlain(table, BufferOf(mask.View()), BufferOf(mask.View())));
     EXPECT_TRUE(mask == expected);
 }
 
 TEST(Mapping, GoesAPartOfTheWay) {
-    CBasicAdjuster adjuster;
-    SetTable(adjuster, kInverted);
-    const CMappingStrategy* strategy = adjuster.GetMappingStrategy();
+    const RuleTable table = RulesFrom(kInverted);
+    const auto apply = &CRGBMappingStrategy::ApplyMappingWithWeight;
     uint16_t pixel[] = {1000, 1000, 1000, 1000};
     const double weights[] = {0, 0.25, 1};
-    const Plane<uint16_t> plane{pixel, 1, 1, 4, 4};
-    EXPECT_EQ(S_OK, strategy->ApplyMappingWithWeight(plane, plane, weights));
+    const PixelBuffer buffer = BufferOf({pixel, 1, 1, 4, 4});
+    EXPECT_EQ(S_OK, apply(table, buffer, buffer, weights));
     EXPECT_EQ((std::vector<uint16_t>{1000, 16884, 64535, 1000}), std::vector(pixel, pixel + 4));
-    EXPECT_EQ(E_POINTER, strategy->ApplyMappingWithWeight(plane, plane, nullptr));
+    EXPECT_EQ(E_POINTER, apply(table, buffer, buffer, nullptr));
 }
 
 TEST(Mapping, IdentityReturnsThePictureBitForBit) {
-    CRGBColorAdjuster adjuster;
-    adjuster.UpdateMappingStrategy();
+    const RuleTable table = RulesFrom(kIdentity);
     for (auto& picture : Pictures()) {
         const auto original = picture;
         const PixelBuffer buffer = BufferOf(picture.View());
-        EXPECT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
-        EXPECT_EQ(S_OK, adjuster.ApplyMappingAvoidHueShift_Fast(buffer, buffer));
-        EXPECT_EQ(S_OK, adjuster.ApplyMappingAvoidHueShiftEX_Fast(buffer, buffer));
+        for (const auto apply : {kPlain, kAvoid, kAvoidEX}) EXPECT_EQ(S_OK, apply(table, buffer, buffer));
         EXPECT_TRUE(picture == original);
     }
 }
 
 TEST(Mapping, WritesNothingWhenRefused) {
-    CRGBColorAdjuster adjuster;
+    const RuleTable table = RulesFrom(kInverted);
     auto picture = GuardedPlane<uint16_t>(9, 9).FillWithNoise();
     const auto original = picture;
     const PixelBuffer whole = BufferOf(picture.View()), smaller = whole.Sub({0, 0, 9, 8}), none;
-    adjuster.ResetMappingTable();
-    EXPECT_EQ(E_POINTER, adjuster.ApplyMapping(whole, whole)) << "table never handed over";
-    EXPECT_EQ(E_POINTER, adjuster.ApplyMappingAvoidHueShift_Fast(whole, whole));
-    SetTable(adjuster, kInverted);
-    EXPECT_EQ(E_POINTER, adjuster.ApplyMapping(none, whole));
-    EXPECT_EQ(E_POINTER, adjuster.ApplyMapping(whole, none));
-    EXPECT_EQ(E_INVALIDARG, adjuster.ApplyMapping(whole, smaller));
+    for (const auto apply : {kPlain, kAvoid}) {
+        EXPECT_EQ(E_POINTER, apply(table, none, whole));
+        EXPECT_EQ(E_POINTER, apply(table, whole, none));
+        EXPECT_EQ(E_INVALIDARG, apply(table, whole, smaller));
+    }
     EXPECT_TRUE(picture == original);
 }
 
-TEST(Mapping, TableChangesCountFromTheNextUpdate) {
-    CRGBColorAdjuster adjuster;
-    SetTable(adjuster, kIdentity);
-    ASSERT_EQ(S_OK, adjuster.SetMappingTable(kSteep.data(), kBoundary));
-    RuleTable table;
-    ASSERT_EQ(S_OK, adjuster.GetRuleTable(table));
-    EXPECT_EQ(30000, table.entry[30000]);
-    EXPECT_EQ(std::pair(65535, 0), std::pair(table.nWhiteClipIndex, table.nBlackClipIndex));
-    adjuster.UpdateMappingStrategy();
-    ASSERT_EQ(S_OK, adjuster.GetRuleTable(table));
+TEST(Mapping, TablesKnowWhereTheyClip) {
+    const RuleTable table = RulesFrom(kSteep);
     EXPECT_EQ(kSteep[30000], table.entry[30000]);
     EXPECT_EQ(std::pair(41845, 20000), std::pair(table.nWhiteClipIndex, table.nBlackClipIndex));
 }
 
-TEST(Mapping, BlocksShareOneAdjuster) {
-    CRGBColorAdjuster adjuster;
-    SetTable(adjuster, kBrighter);
+TEST(Mapping, BlocksShareOneTable) {
+    const RuleTable table = RulesFrom(kBrighter);
     const auto source = Photo(64, 64);
     const auto apply = [&](GuardedPlane<uint16_t>& picture) {
         const PixelBuffer buffer = BufferOf(picture.View());
-        for (int i = 0; i < 4; ++i) EXPECT_EQ(S_OK, adjuster.ApplyMappingAvoidHueShift_Fast(buffer, buffer));
+        for (int i = 0; i < 4; ++i) EXPECT_EQ(S_OK, kAvoid(table, buffer, buffer));
     };
     auto expected = source;
     apply(expected);
@@ -261,17 +249,16 @@ TEST(Mapping, BlocksShareOneAdjuster) {
 }
 
 TEST(Mapping, ColourModelsKeepTheirOtherComponents) {
-    for (const int32_t strategy : {HSL_STRATEGY, HSV_STRATEGY}) {
-        CBasicAdjuster adjuster(0, strategy);
-        adjuster.UpdateMappingStrategy();
+    const RuleTable table = RulesFrom(kIdentity);
+    for (const auto apply : {&CHSLMappingStrategy::ApplyMapping, &CHSVMappingStrategy::ApplyMapping}) {
         for (auto& picture : Pictures()) {
             const auto original = picture;
             const PixelBuffer buffer = BufferOf(picture.View());
-            ASSERT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
+            ASSERT_EQ(S_OK, apply(table, buffer, buffer));
             for (int32_t i = 0; i < buffer.nWidth * buffer.nHeight * 4; ++i) {
                 const int32_t x = i / 4 % buffer.nWidth, y = i / 4 / buffer.nWidth;
                 const int32_t before = original.View().At(x, y)[i % 4], after = picture.At(x, y, i % 4);
-                ASSERT_LE(std::abs(after - before), i % 4 == 3 ? 0 : 1) << "strategy " << strategy;
+                ASSERT_LE(std::abs(after - before), i % 4 == 3 ? 0 : 1);
             }
         }
     }
@@ -279,31 +266,26 @@ TEST(Mapping, ColourModelsKeepTheirOtherComponents) {
 
 TEST(Mapping, ColourModelsSendTheirComponentThroughTheTable) {
     struct Case {
-        int32_t strategy;
+        HRESULT (*apply)(const RuleTable&, const PixelBuffer&, const PixelBuffer&);
         std::array<uint16_t, 3> in, out;
     };
     // Half the lightness or value of a dark colour is half of each sample. L* 50 is 46.63 % in sRGB.
     const Case cases[] = {
-        {HSL_STRATEGY, {10000, 20000, 30000}, {5000, 10000, 15000}},
-        {HSV_STRATEGY, {20000, 40000, 60000}, {10000, 20000, 30000}},
-        {LAB_STRATEGY, {65535, 65535, 65535}, {30560, 30560, 30560}},
+        {&CHSLMappingStrategy::ApplyMapping, {10000, 20000, 30000}, {5000, 10000, 15000}},
+        {&CHSVMappingStrategy::ApplyMapping, {20000, 40000, 60000}, {10000, 20000, 30000}},
+        {&CLABMappingStrategy::ApplyMapping, {65535, 65535, 65535}, {30560, 30560, 30560}},
     };
+    const RuleTable half = RulesFrom(Filled([](double i) { return i / 2; }));
     for (const Case& c : cases) {
-        CBasicAdjuster adjuster(0, c.strategy);
-        for (uint32_t& entry : adjuster.Table()) entry /= 2;
-        adjuster.UpdateMappingStrategy();
         GuardedPlane<uint16_t> pixel(1, 1);
         std::ranges::copy(c.in, &pixel.At(0, 0));
         const PixelBuffer buffer = BufferOf(pixel.View());
-        ASSERT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
-        for (int32_t i = 0; i < 3; ++i)
-            EXPECT_NEAR(c.out[i], pixel.At(0, 0, i), 20) << "strategy " << c.strategy;
+        ASSERT_EQ(S_OK, c.apply(half, buffer, buffer));
+        for (int32_t i = 0; i < 3; ++i) EXPECT_NEAR(c.out[i], pixel.At(0, 0, i), 20) << &c - cases;
     }
 }
 
 TEST(Mapping, BrighterLightnessLeavesNearWhiteBright) {
-    CBasicAdjuster adjuster(0, LAB_STRATEGY);
-    SetTable(adjuster, kBrighter);
     GuardedPlane<uint16_t> picture(16, 256);
     const Plane<uint16_t> view = picture.View();
     for (int32_t i = 0; i < 4096; ++i) {
@@ -311,36 +293,35 @@ TEST(Mapping, BrighterLightnessLeavesNearWhiteBright) {
             view.At(i % 16, i / 16)[c] = static_cast<uint16_t>(kBoundary - (i >> 4 * c) % 16 * 400);
         }
     }
-    ASSERT_EQ(S_OK, adjuster.ApplyMapping(BufferOf(view), BufferOf(view)));
+    ASSERT_EQ(S_OK, CLABMappingStrategy::ApplyMapping(RulesFrom(kBrighter), BufferOf(view), BufferOf(view)));
     for (int32_t i = 0; i < 4096; ++i) {
         for (int32_t c = 0; c < 3; ++c) ASSERT_GT(view.At(i % 16, i / 16)[c], 55000) << i;
     }
 }
 
 TEST(Mapping, NoSaturationIsGrey) {
-    CBasicAdjuster adjuster(0, HSL_SATURATION_STRATEGY);
-    SetTable(adjuster, Entries(65536));
+    const auto apply = &CHSLSaturationMappingStrategy::ApplyMapping;
     uint16_t pixel[] = {20, 200, 90, 7};
     const PixelBuffer buffer = BufferOf({pixel, 1, 1, 4, 4});
-    EXPECT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
-    EXPECT_EQ((std::vector<uint16_t>{110, 110, 110, 7}), std::vector(pixel, pixel + 4));
-    adjuster.ResetMappingTable();
-    adjuster.UpdateMappingStrategy();
-    pixel[0] = 20, pixel[1] = 200, pixel[2] = 90;
-    EXPECT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
+    EXPECT_EQ(S_OK, apply(RulesFrom(kIdentity), buffer, buffer));
     EXPECT_EQ((std::vector<uint16_t>{20, 200, 90, 7}), std::vector(pixel, pixel + 4));
+    EXPECT_EQ(S_OK, apply(RulesFrom(Entries(65536)), buffer, buffer));
+    EXPECT_EQ((std::vector<uint16_t>{110, 110, 110, 7}), std::vector(pixel, pixel + 4));
 }
 
-class Detail : public ::testing::Test {
-protected:
-    CRGBDetailColorAdjuster adjuster;
-    Entries saturation = Filled([](double i) { return 0.8 * i + 3000; });
-    Entries weighting = Filled([](double i) { return kBoundary - i / 2; });
+struct Detail : ::testing::Test {
+    std::unique_ptr<SaturationTables> saturation = std::make_unique<SaturationTables>();
     GuardedPlane<uint16_t> gradient = GuardedPlane<uint16_t>(900, 450, 1, 3).FillWithNoise(3);
 
-    void SetUp() override {
-        ASSERT_EQ(S_OK, adjuster.SetSatMappingTable(saturation.data(), 65536));
-        ASSERT_EQ(S_OK, adjuster.SetSatWeightingTable(weighting.data(), 65536));
+    Detail() {
+        std::ranges::copy(Filled([](double i) { return 0.8 * i + 3000; }), saturation->mapping);
+        std::ranges::copy(Filled([](double i) { return kBoundary - i / 2; }), saturation->weighting);
+    }
+
+    HRESULT Brighten(const RuleTable& table, const PixelBuffer& from, const PixelBuffer& to, double dWeight,
+                     const PixelBuffer& by) const {
+        return CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(table, *saturation, from, to, by,
+                                                                         dWeight);
     }
 };
 
@@ -360,26 +341,26 @@ void Write(uint16_t* d, const Order& c, int64_t max, int64_t mid, int64_t min) {
 }
 
 TEST_F(Detail, GradientEqualsANaiveComputation) {
-    const double amount = 5.5;
+    const double amount = 0.6875;
     const auto power = [](double i) { return std::exp(i / 65535 * std::log(65536.0)); };
     for (const Entries* t : {&kIdentity, &kBrighter, &kDarker, &kInverted}) {
-        SetTable(adjuster, *t);
+        const RuleTable table = RulesFrom(*t);
         ExpectEachPixel(
             [&](const auto& from, const auto& to) {
-                return adjuster.ApplyMappingWithGradient(from, to, amount, BufferOf(gradient.View()));
+                return Brighten(table, from, to, amount, BufferOf(gradient.View()));
             },
             [&](auto* s, auto* d, int x, int y) {
                 const Order c(s);
                 const int64_t max = s[c.max], mid = s[c.mid], min = s[c.min], tMax = (*t)[max];
-                const double w = gradient.At(x, y) / 65535.0 * (0.125 * amount);
+                const double w = gradient.At(x, y) / 65535.0 * amount;
                 int64_t newMax = Rounded(Power(power, std::log(tMax + 1.0) + w));
                 int64_t newMid = Rounded(Power(power, std::log((*t)[mid] + 1.0) + w));
                 double sat = max ? double(max - min) / max : 0;
                 if (max < tMax) {
                     newMax = std::max(newMax, max);
                     newMid = std::max(newMid, mid);
-                    sat += (saturation[Rounded(sat * 65535)] / 65535.0 - sat) * (1 - double(max) / newMax) *
-                           weighting[max] / 65535;
+                    sat += (saturation->mapping[Rounded(sat * 65535)] / 65535.0 - sat) *
+                           (1 - double(max) / newMax) * saturation->weighting[max] / 65535;
                 }
                 const int64_t newMin = std::min(Rounded(newMax * (1 - sat)), newMid);
                 if (max != min) newMid = Between(min, mid, max, newMin, newMax);
@@ -395,20 +376,18 @@ TEST_F(Detail, LevelsEqualANaiveComputation) {
         powers[i] = std::exp(i / 65535.0 * std::log(65536.0));
         weights[i] = 1 - i / 80000.0;
     }
-    const int32_t darkest[] = {900, 400, 700}, mean[] = {9000, 20000, 15001},
-                  brightest[] = {60000, 52000, 9000};
     const double amount = 7.3, low = 400, high = 60000, average = 44001 / 3.0;
     const Entries flat = Filled([](double i) { return i < 3000 ? 10 * i : 30000; });
     for (const Entries* t : {&kIdentity, &kBrighter, &kInverted, &flat}) {
-        SetTable(adjuster, *t);
+        const RuleTable table = RulesFrom(*t);
+        const DetailLevels levels{low, high, average, amount, logs.data(), powers.data(), weights.data()};
         const double range = high - low;
         const double base = (*t)[Rounded((average * 0.8 - low) / range * 65535)];
         const double rise = (*t)[65535] - base, factor = rise == 0 ? 1 : range / rise;
         ExpectEachPixel(
             [&](const auto& from, const auto& to) {
-                return adjuster.ApplyMappingDetailFnv(from, to, darkest, mean, brightest, amount,
-                                                      BufferOf(gradient.View()), logs.data(), powers.data(),
-                                                      weights.data());
+                return CRGBDetailMappingStrategy::ApplyMappingDetailFnv(table, from, to,
+                                                                        BufferOf(gradient.View()), levels);
             },
             [&](auto* s, auto* d, int x, int y) {
                 const Order c(s);
@@ -439,27 +418,20 @@ TEST_F(Detail, LevelsEqualANaiveComputation) {
 }
 
 TEST_F(Detail, IdentityKeepsGreyWithinTheTablesRounding) {
-    SetTable(adjuster, kIdentity);
     uint16_t pixels[] = {65535, 65535, 65535, 5, 32768, 32768, 32768, 5,
                          1000,  1000,  1000,  5, 100,   100,   100,   5};
     const PixelBuffer buffer = BufferOf({pixels, 4, 1, 16, 4});
-    EXPECT_EQ(S_OK, adjuster.ApplyMappingWithGradient(buffer, buffer, 0, BufferOf(gradient.View())));
+    EXPECT_EQ(S_OK, Brighten(RulesFrom(kIdentity), buffer, buffer, 0, BufferOf(gradient.View())));
     EXPECT_EQ((std::vector<uint16_t>{65514, 65514, 65514, 5, 32757, 32757, 32757, 5, 1001, 1001, 1001, 5, 101,
                                      101, 101, 5}),
               std::vector(pixels, pixels + 16));
 }
 
-TEST_F(Detail, RefusesLongTablesAndSmallGradients) {
-    SetTable(adjuster, kIdentity);
+TEST_F(Detail, RefusesSmallGradients) {
     GuardedPlane<uint16_t> picture(9, 9);
     const PixelBuffer whole = BufferOf(picture.View()), small = BufferOf(gradient.View()).Sub({0, 0, 9, 8});
-    EXPECT_EQ(E_INVALIDARG, adjuster.ApplyMappingWithGradient(whole, whole, 1, small));
-    EXPECT_EQ(E_POINTER, adjuster.ApplyMappingWithGradient(whole, whole, 1, {}));
-    const Entries longer(65537, 1);
-    EXPECT_EQ(E_INVALIDARG, adjuster.SetSatMappingTable(longer.data(), 65537));
-    EXPECT_EQ(E_INVALIDARG, adjuster.SetSatWeightingTable(longer.data(), 65537));
-    EXPECT_EQ(S_OK, adjuster.SetSatMappingTable(nullptr, 5));
-    EXPECT_EQ(S_OK, adjuster.SetSatMappingTable(longer.data(), 0));
+    EXPECT_EQ(E_INVALIDARG, Brighten(RulesFrom(kIdentity), whole, whole, 1, small));
+    EXPECT_EQ(E_POINTER, Brighten(RulesFrom(kIdentity), whole, whole, 1, {}));
 }
 
 }  // namespace

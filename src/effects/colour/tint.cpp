@@ -45,8 +45,8 @@ HRESULT DrawTable(std::span<const uint16_t, 3> RGB, double dAmount, std::vector<
     if (nSaturation == 0 || dAmount == 0.0) return S_OK;
 
     std::vector<uint32_t> saturation(kHsvFull + 1), weighting(kHsvFull + 1);
-    CBasicAdjuster tintSatuation(saturation.data(), kHsvFull + 1, C1SPLINE_STRATEGY, RGB_STRATEGY);
-    CBasicAdjuster tintWeighting(weighting.data(), kHsvFull + 1, C1SPLINE_STRATEGY, RGB_STRATEGY);
+    CBasicAdjuster tintSatuation(saturation.data(), kHsvFull + 1, C1SPLINE_STRATEGY);
+    CBasicAdjuster tintWeighting(weighting.data(), kHsvFull + 1, C1SPLINE_STRATEGY);
     CHECK_HR(DrawSaturation(nSaturation, tintSatuation));
     CHECK_HR(DrawWeighting(dAmount, tintWeighting));
 

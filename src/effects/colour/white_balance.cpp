@@ -155,18 +155,14 @@ HRESULT CColorTemperature::GenerateEffectData(const CWhiteBalanceSetting& settin
 // Passes a level of 18820, about half as bright as white to the eye, on as strong as the scale says and bends
 // what is above it below white.
 HRESULT CColorTemperature::m_fnInitAdjusters(double dHighlightScale, CBasicAdjuster& adjuster) const {
-    HRESULT hr;
     if (dHighlightScale > 1) {
         const int32_t middle = Round(0.28717 * dHighlightScale * 65535);
         const double below = middle / 18820.0, above = (65535 - middle) / 46715.0;
         const double last = (1 - (dHighlightScale - 1) / 2) / 2 + 0.1;
-        hr = adjuster.SetCurvePointsWithSlope({0, 18820, 65535}, {0, middle, 65535},
-                                              {below, (below + above) / 2, last});
-    } else {
-        hr = adjuster.SetCurvePointsWithSlope({0, 65535}, {0, 65535}, {1.0, 1.0});
+        return adjuster.SetCurvePointsWithSlope({0, 18820, 65535}, {0, middle, 65535},
+                                                {below, (below + above) / 2, last});
     }
-    adjuster.UpdateMappingStrategy();
-    return hr;
+    return adjuster.SetCurvePointsWithSlope({0, 65535}, {0, 65535}, {1.0, 1.0});
 }
 
 HRESULT CColorTemperature::TemperatureMatrixMultiplyProPhotoRGB(const PixelBuffer& PixelBufferIn,

@@ -198,7 +198,7 @@ HRESULT CSharpness::GetSharpenessMask(const PixelBuffer& luma, const IntPixelBuf
     CHECK_PTR(image.pBuffer);
     CHECK_PTR(mask.pBuffer);
     const int32_t B = luma.nChannelBoundary;
-    CBasicAdjuster curve(C1SPLINE_STRATEGY, RGB_STRATEGY);
+    CBasicAdjuster curve(C1SPLINE_STRATEGY);
     CHECK_HR(DrawMaskCurve(setting.nMask, B, curve));
     const double scale = info.dBound > 0.0 ? B / (10 * info.dBound) : 0.0;
     CHECK_HR(

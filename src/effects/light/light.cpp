@@ -1,12 +1,15 @@
 #include "effects/light/light.h"
 
+#include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "effects/light/light_curves.h"
 #include "effects/light/light_task.h"
 #include "platform/clock.h"
 #include "runtime/check.h"
 #include "runtime/configuration.h"
+#include "runtime/round.h"
 
 namespace pixora {
 namespace {
@@ -28,12 +31,9 @@ struct Sliders {
         return drawFillLight() == E_OUTOFMEMORY || drawRecovery() == E_OUTOFMEMORY ? E_OUTOFMEMORY : S_OK;
     }
 
-    HRESULT MergeInto(CRGBDetailColorAdjuster& curve) const {
-        CHECK_HR(curve.SetBoundary(fillLight.GetBoundary()));
-        CHECK_HR(curve.AddAdjuster(&fillLight, false));
-        CHECK_HR(curve.AddAdjuster(&recovery, true));
-        curve.UpdateMappingStrategy();
-        return S_OK;
+    HRESULT MergeInto(RuleTable& table) {
+        CHECK_HR(fillLight.AddAdjuster(&recovery, true));
+        return fillLight.GetRuleTable(table);
     }
 
     HRESULT PackInto(platform::Pages& curves) const {
@@ -63,14 +63,13 @@ HRESULT DrawFromHistogram(const CLightDetailSetting& setting, const LightInfoRes
 }
 
 // A lifted pixel loses most of its saturation, the more so the brighter it was.
-HRESULT DrawSaturationTables(CRGBDetailColorAdjuster& curve) {
-    CBasicAdjuster table(CARDINAL_STRATEGY);
-    const auto at = [&](double fraction) { return curve.LevelAt(fraction); };
-    CHECK_HR(table.SetCurvePoints({0, at(0.8), at(1)}, {0, at(0.2), at(1)}));
-    CHECK_HR(curve.SetSatMappingTable(table.Table().data(), 65536));
-    CHECK_HR(
-        table.SetCurvePoints({0, at(0.25), at(0.5), at(0.75), at(1)}, {0, at(0.1), at(0.5), at(0.9), at(1)}));
-    return curve.SetSatWeightingTable(table.Table().data(), 65536);
+HRESULT DrawSaturationTables(int32_t nBoundary, SaturationTables& tables) {
+    const auto at = [&](double fraction) { return Round(fraction * nBoundary); };
+    CBasicAdjuster mapping(tables.mapping, 65536, CARDINAL_STRATEGY);
+    CHECK_HR(mapping.SetCurvePoints({0, at(0.8), at(1)}, {0, at(0.2), at(1)}));
+    CBasicAdjuster weighting(tables.weighting, 65536, CARDINAL_STRATEGY);
+    return weighting.SetCurvePoints({0, at(0.25), at(0.5), at(0.75), at(1)},
+                                    {0, at(0.1), at(0.5), at(0.9), at(1)});
 }
 
 // What version 3's mapping reads beside the logarithms.
@@ -118,9 +117,16 @@ HRESULT CLightDetailControl::SetLighting(const PixelBuffer& in, const PixelBuffe
                                          const CLightDetailData& data) const {
     static const DetailTables tables;
     const LightInfoResult& info = data.lightInfo;
-    return data.curve.ApplyMappingDetailFnv(
-        in, out, info.nLevel0001.data(), info.nLevel01.data(), info.nLevelMax.data(), info.fMinGradient,
-        gradientMask, LightLogTable<double>().data(), tables.exponential, tables.weighting);
+    const DetailLevels levels{
+        .dLow = static_cast<double>(std::ranges::min(info.nLevel0001)),
+        .dHigh = static_cast<double>(std::ranges::max(info.nLevelMax)),
+        .dMean = std::accumulate(info.nLevel01.begin(), info.nLevel01.end(), 0.0) / 3.0,
+        .dAmount = info.fMinGradient,
+        .dLogTable = LightLogTable<double>().data(),
+        .dExpTable = tables.exponential,
+        .dWeightingTable = tables.weighting,
+    };
+    return CRGBDetailMappingStrategy::ApplyMappingDetailFnv(data.curve, in, out, gradientMask, levels);
 }
 
 HRESULT CLightDetailControl4::GenerateEffectData(const CLightDetailSetting& setting,
@@ -130,10 +136,10 @@ HRESULT CLightDetailControl4::GenerateEffectData(const CLightDetailSetting& sett
     OlderSliders sliders;
     CHECK_HR(DrawFromHistogram(setting, lightInfo, sliders));
     CHECK_HR(sliders.MergeInto(data.curve));
-    if (data.nSatTablesBoundary != data.curve.GetBoundary()) {
+    if (data.nSatTablesBoundary != data.curve.nBoundary) {
         data.nSatTablesBoundary = 0;
-        CHECK_HR(DrawSaturationTables(data.curve));
-        data.nSatTablesBoundary = data.curve.GetBoundary();
+        CHECK_HR(DrawSaturationTables(data.curve.nBoundary, data.saturation));
+        data.nSatTablesBoundary = data.curve.nBoundary;
     }
     data.lightInfo = lightInfo;
     DbgLog("[CLightDetailControl] GenerateEffectData end");
@@ -148,7 +154,8 @@ MaskRadii CLightDetailControl4::GetMaskRadii(const CLightDetailSetting& setting,
 HRESULT CLightDetailControl4::SetLighting(const PixelBuffer& in, const PixelBuffer& out,
                                           const PixelBuffer& gradientMask,
                                           const CLightDetailData& data) const {
-    return data.curve.ApplyMappingWithGradient(in, out, data.lightInfo.fMinGradient, gradientMask);
+    return CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx(data.curve, data.saturation, in, out,
+                                                                     gradientMask, data.GradientWeight());
 }
 
 HRESULT CLightDetailControl6::GenerateEffectData(const CLightDetailSetting& setting,

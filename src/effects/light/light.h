@@ -6,7 +6,7 @@
 #include "effects/light/light_info.h"
 #include "effects/light/light_mask.h"
 #include "platform/pages.h"
-#include "strategies/adjuster.h"
+#include "strategies/mapping_detail.h"
 #include "tasks/setting.h"
 #include "tasks/task_table.h"
 
@@ -33,9 +33,15 @@ struct CLightDetailSetting final
 // Sizes are those of the whole picture, in every version.
 
 struct CLightDetailData final : CBaseEffectData {
-    CRGBDetailColorAdjuster curve;  // recovery after fill light
+    RuleTable curve;  // recovery after fill light
     LightInfoResult lightInfo;
-    int32_t nSatTablesBoundary = 0;  // that the curve's saturation tables were drawn for
+
+    // For version 4.
+    SaturationTables saturation;
+    int32_t nSatTablesBoundary = 0;  // that they were drawn for
+
+    // A full mask brightens by e to this power.
+    double GradientWeight() const { return 0.125 * lightInfo.fMinGradient; }
 };
 
 class CLightDetailControl final : public CBaseEffect {

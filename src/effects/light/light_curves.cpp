@@ -408,7 +408,6 @@ HRESULT CFillLightAdjuster8::SetFillLight(double dAmount, const uint32_t* pnDist
     for (int64_t i = x + 1; i <= M; ++i) {
         m_pnMappingTable[i] = static_cast<uint32_t>(std::min(y + (i - x) * (M - y) / (M - x), M));
     }
-    UpdateMappingStrategy();
     return S_OK;
 }
 
@@ -424,7 +423,6 @@ HRESULT CRecoveryAdjuster8::SetRecovery(double dAmount, const uint32_t* pnDistri
 
     const int64_t x = spline.x[0], y = spline.y[0];
     for (int64_t i = 0; i < x; ++i) m_pnMappingTable[i] = static_cast<uint32_t>(i * y / x);
-    UpdateMappingStrategy();
     return S_OK;
 }
 

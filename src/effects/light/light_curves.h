@@ -44,7 +44,6 @@ private:
 
 // Version 8 and automatic tone, with the C1 spline only. Fill light bends the tones below the picture's
 // reference level and recovery those above it; the other side is a straight line. The bins are gamma-encoded.
-// The table is ready to be applied.
 class CFillLightAdjuster8 final : public CBasicAdjuster {
 public:
     CFillLightAdjuster8() : CBasicAdjuster(CARDINAL_STRATEGY) {}

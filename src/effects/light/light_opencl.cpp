@@ -4,7 +4,6 @@
 #include "effects/twins.h"
 #include "opencl/kernel.h"
 #include "strategies/box_blur_opencl.h"
-#include "strategies/mapping_detail.h"
 
 namespace pixora {
 
@@ -44,20 +43,17 @@ struct CSetLight4OCL final : CSetLight<CLightDetailControl4> {
     }
 
     HRESULT Process(const Call& call) const override {
-        const CRGBDetailColorAdjuster& curve = call.data->curve;
-        const auto* const pStrategy = dynamic_cast<const CRGBDetailMappingStrategy*>(curve.Strategy());
-        CHECK_PTR(pStrategy);
-        const WeightTables tables = pStrategy->Tables();
-        const auto fWeight = static_cast<float>(curve.kGradientWeight * call.data->lightInfo.fMinGradient);
+        const CLightDetailData& data = *call.data;
+        const auto exponentials = CRGBDetailMappingStrategy::Exponentials();
+        const auto fWeight = static_cast<float>(data.GradientWeight());
         const MVRECT wanted = call.source.OutputInInput();
         return OclGuarded("CRGBDetailMappingStrategy::DoMappingWeightAndSaturationEx_OCL", [&] {
-            OclLaunch(
-                *call.source.render.pOpenCL, {kMaskFile, "DoMappingWeightAndSaturationEx"}, wanted.Width(),
-                wanted.Height(),
-                {OclReads(call.in.Sub(wanted)), OclWrites(call.out.Sub(wanted)),
-                 OclReads(call.taskData.cached->gradientMask.Sub(wanted)), OclValue(fWeight),
-                 OclTable(curve.Table()), OclTable(LightLogTable<float>()), OclTable(tables.exponential),
-                 OclTable(tables.satMapping), OclTable(tables.satWeighting)});
+            OclLaunch(*call.source.render.pOpenCL, {kMaskFile, "DoMappingWeightAndSaturationEx"},
+                      wanted.Width(), wanted.Height(),
+                      {OclReads(call.in.Sub(wanted)), OclWrites(call.out.Sub(wanted)),
+                       OclReads(call.taskData.cached->gradientMask.Sub(wanted)), OclValue(fWeight),
+                       OclTable(data.curve.entry), OclTable(LightLogTable<float>()), OclTable(exponentials),
+                       OclTable(data.saturation.mapping), OclTable(data.saturation.weighting)});
         });
     }
 };

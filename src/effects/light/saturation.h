@@ -21,7 +21,7 @@ struct CSaturationSetting final
 // What becomes of the chroma of 8-bit colours.
 class CSaturationAdjuster final : public CBasicAdjuster {
 public:
-    CSaturationAdjuster() : CBasicAdjuster(LINE_STRATEGY, HSL_SATURATION_STRATEGY) {}
+    CSaturationAdjuster() : CBasicAdjuster(LINE_STRATEGY) {}
 
     // Draws the line for -100..100 percent.
     HRESULT SetSaturation(double dSaturation);

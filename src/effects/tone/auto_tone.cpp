@@ -105,7 +105,6 @@ class Slider {
 public:
     Slider(int32_t curveType, Set set) : m_set(set) {
         m_adjuster.SetBoundary(kWhite);
-        m_adjuster.DropMappingStrategy();
         if (FAILED(m_adjuster.SetCurveStrategy(curveType))) throw std::bad_alloc();
     }
 

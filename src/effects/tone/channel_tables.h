@@ -7,6 +7,7 @@
 #include "pixel/pixel_buffer.h"
 #include "runtime/check.h"
 #include "strategies/adjuster.h"
+#include "strategies/mapping.h"
 #include "tasks/effect.h"
 
 namespace pixora {

@@ -15,7 +15,7 @@
 #include "runtime/check.h"
 #include "runtime/round.h"
 #include "runtime/saturate.h"
-#include "strategies/mapping_rules.h"
+#include "strategies/mapping.h"
 #include "tasks/masked_runs.h"
 
 namespace pixora {
@@ -167,12 +167,12 @@ bool CMaskExposureAdjuster::IsNoEffect(const CExposureSetting& setting) {
 HRESULT CMaskExposureAdjuster::GenerateEffectData(const CExposureSetting& setting,
                                                   CExposureData3& data) const {
     DbgLog("[CMaskExposureAdjuster] GenerateEffectData start");
-    CExposureAdjuster& curve = data.exposureAdjuster;
+    CExposureAdjuster curve;
     CHECK_HR(curve.SetCurveStrategy(C1SPLINE_STRATEGY));
     const double dExposure = setting.dExposure + setting.dCameraCorrectExposure;
     // With the camera's exposure the sum can pass the end of the curves, and must not turn bright there.
     CHECK_HR(curve.SetExposure(std::clamp(dExposure, -5.0, 5.0)));
-    curve.UpdateMappingStrategy();
+    CHECK_HR(curve.GetRuleTable(data.darker));
     CHECK_HR(MakeTable<Thousandths>(dExposure, data));
     DbgLog("[CMaskExposureAdjuster] GenerateEffectData end");
     return S_OK;
@@ -185,7 +185,7 @@ HRESULT CMaskExposureAdjuster::AdjustExposure(const PixelBuffer& input, const Pi
     CHECK_HR(Prepare(input, output, amounts, masks, exposure));
     if (!(amounts.dEverywhere < 0.0)) return Expose(input, output, exposure, data);
 
-    CHECK_HR(data.exposureAdjuster.ApplyMappingAvoidHueShift_Fast(input, output));
+    CHECK_HR(CRGBMappingStrategy::ApplyMappingAvoidHueShift(data.darker, input, output));
     if (exposure.layers.empty()) return S_OK;
     exposure.everywhere = 0;
     return Expose(output, output, exposure, data);

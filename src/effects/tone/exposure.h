@@ -113,7 +113,7 @@ struct CExposureData : CEvenExposureData {
 };
 
 struct CExposureData3 final : CExposureData {
-    CExposureAdjuster exposureAdjuster;  // darkens the whole picture
+    RuleTable darker;  // for the whole picture
 };
 
 struct CExposureData8 final : CEvenExposureData {

@@ -51,8 +51,9 @@ HRESULT CToneLevelControl::GenerateEffectData(const CToneLevelSetting& setting, 
 HRESULT CToneLevelControl::GenerateEffectData(const CToneLevelRGBSetting& setting,
                                               CToneLevelRGBData& data) const {
     DbgLog("[CToneLevelControl] GenerateEffectData start");
-    CHECK_HR(DrawLevels(setting.pivots, setting.nCount, data.curve));
-    data.curve.UpdateMappingStrategy();
+    CBasicAdjuster curve(CARDINAL_STRATEGY);
+    CHECK_HR(DrawLevels(setting.pivots, setting.nCount, curve));
+    CHECK_HR(curve.GetRuleTable(data.curve));
     DbgLog("[CToneLevelControl] GenerateEffectData end");
     return S_OK;
 }
@@ -64,7 +65,7 @@ HRESULT CToneLevelControl::ApplyToneMapping(const PixelBuffer& in, const PixelBu
 
 HRESULT CToneLevelControl::ApplyToneRGBMapping(const PixelBuffer& in, const PixelBuffer& out,
                                                const CToneLevelRGBData& data) const {
-    return data.curve.ApplyMapping(in, out);
+    return CRGBMappingStrategy::ApplyMapping(data.curve, in, out);
 }
 
 // ---- Tasks ----

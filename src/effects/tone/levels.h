@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "effects/tone/channel_tables.h"
-#include "strategies/adjuster.h"
 #include "tasks/effect_task.h"
 #include "tasks/setting.h"
 #include "tasks/task_table.h"
@@ -50,7 +49,7 @@ struct CToneLevelRGBSetting final
 struct CToneLevelData final : ChannelTables {};
 
 struct CToneLevelRGBData final : CBaseEffectData {
-    CBasicAdjuster curve{CARDINAL_STRATEGY};
+    RuleTable curve;
 };
 
 // Sends the input levels to the output levels and everything between them along.

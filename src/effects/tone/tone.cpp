@@ -4,17 +4,17 @@
 #include "effects/tone/tone_task.h"
 #include "runtime/check.h"
 #include "runtime/configuration.h"
+#include "strategies/mapping.h"
 
 namespace pixora {
 namespace {
 
 // Lets a slider work on the result of those before it.
 template <class Adjuster>
-HRESULT AddSlider(CRGBColorAdjuster& curve, CurveStrategyType strategy, HRESULT (Adjuster::*set)(double),
+HRESULT AddSlider(CBasicAdjuster& curve, CurveStrategyType strategy, HRESULT (Adjuster::*set)(double),
                   int32_t nAmount) {
     if (nAmount == 0) return S_OK;
     Adjuster slider;
-    slider.DropMappingStrategy();
     CHECK_HR(slider.SetBoundary(curve.GetBoundary()));
     CHECK_HR(slider.SetCurveStrategy(strategy));
     const HRESULT hr = (slider.*set)(nAmount);
@@ -24,17 +24,16 @@ HRESULT AddSlider(CRGBColorAdjuster& curve, CurveStrategyType strategy, HRESULT 
 }
 
 template <class WhitePoint, class BlackPoint>
-HRESULT DrawCurve(const CToneSetting& setting, CRGBColorAdjuster& curve) {
+HRESULT DrawCurve(const CToneSetting& setting, RuleTable& table) {
     const bool b16Bits = s_lEnableProPhotoRGB;
     const auto strategy = b16Bits ? C1SPLINE_STRATEGY : CARDINAL_STRATEGY;
+    CBasicAdjuster curve;
     CHECK_HR(curve.SetBoundary(b16Bits ? 65535 : 255));
-    CHECK_HR(curve.ResetMappingTable());
     CHECK_HR(AddSlider(curve, strategy, &WhitePoint::SetWhitePoint, setting.nWhitePoint));
     CHECK_HR(AddSlider(curve, strategy, &BlackPoint::SetBlackPoint, setting.nBlackPoint));
     CHECK_HR(AddSlider(curve, strategy, &CBrightnessAdjuster::SetBrightness, setting.nBrightness));
     CHECK_HR(AddSlider(curve, strategy, &CContrastAdjuster::SetContrast, setting.nContrast));
-    curve.UpdateMappingStrategy();
-    return S_OK;
+    return curve.GetRuleTable(table);
 }
 
 }  // namespace
@@ -47,13 +46,13 @@ HRESULT CToneControl::GenerateEffectData(const CToneSetting& setting, CToneData&
 }
 
 HRESULT CToneControl::SetTone(const PixelBuffer& in, const PixelBuffer& out, const CToneData& data) const {
-    if (in.eColorSpace != ROMMRGB_SPACE) return data.curve.ApplyMapping(in, out);
-    return data.curve.ApplyMappingAvoidHueShift_Fast(in, out);
+    if (in.eColorSpace != ROMMRGB_SPACE) return CRGBMappingStrategy::ApplyMapping(data.curve, in, out);
+    return CRGBMappingStrategy::ApplyMappingAvoidHueShift(data.curve, in, out);
 }
 
 HRESULT CToneControl6::SetTone(const PixelBuffer& in, const PixelBuffer& out, const CToneData& data) const {
-    if (in.eColorSpace != ROMMRGB_SPACE) return data.curve.ApplyMapping(in, out);
-    return data.curve.ApplyMappingAvoidHueShiftEX_Fast(in, out);
+    if (in.eColorSpace != ROMMRGB_SPACE) return CRGBMappingStrategy::ApplyMapping(data.curve, in, out);
+    return CRGBMappingStrategy::ApplyMappingAvoidHueShiftEX(data.curve, in, out);
 }
 
 HRESULT CToneControl8::GenerateEffectData(const CToneSetting& setting, CToneData& data) const {

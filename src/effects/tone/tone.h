@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "strategies/adjuster.h"
+#include "strategies/mapping_rules.h"
 #include "tasks/effect_task.h"
 #include "tasks/setting.h"
 #include "tasks/task_table.h"
@@ -28,7 +28,7 @@ struct CToneSetting final : Setting<CToneSetting, CBaseEffectSetting, &TrTaskInf
 
 // The four sliders as one curve.
 struct CToneData final : CBaseEffectData {
-    CRGBColorAdjuster curve;
+    RuleTable curve;
 };
 
 // Brightens, darkens and spreads the tones of a picture and keeps its hues.

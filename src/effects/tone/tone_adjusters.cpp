@@ -400,7 +400,6 @@ HRESULT CFittedAdjuster::SetSteps(double dSteps) {
     if (GetBoundary() < 1) return E_FAIL;
     CHECK_HR(m_fnInitMappingTables());
     m_pTables->Fill(dSteps, Table());
-    UpdateMappingStrategy();
     return S_OK;
 }
 

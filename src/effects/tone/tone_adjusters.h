@@ -11,36 +11,36 @@
 namespace pixora {
 
 // More of it makes the shadows darker.
-class CBlackPointAdjuster final : public CRGBColorAdjuster {
+class CBlackPointAdjuster final : public CBasicAdjuster {
 public:
-    CBlackPointAdjuster() : CRGBColorAdjuster(CARDINAL_STRATEGY) {}
+    CBlackPointAdjuster() : CBasicAdjuster(CARDINAL_STRATEGY) {}
     HRESULT SetBlackPoint(double dAmount);  // -100..100; cardinal, C1 spline
 };
 
 // More of it makes the lights brighter.
-class CWhitePointAdjuster final : public CRGBColorAdjuster {
+class CWhitePointAdjuster final : public CBasicAdjuster {
 public:
-    CWhitePointAdjuster() : CRGBColorAdjuster(C1SPLINE_STRATEGY) {}
+    CWhitePointAdjuster() : CBasicAdjuster(C1SPLINE_STRATEGY) {}
     HRESULT SetWhitePoint(double dAmount);  // -100..100; C1 spline
 };
 
-class CBrightnessAdjuster final : public CRGBColorAdjuster {
+class CBrightnessAdjuster final : public CBasicAdjuster {
 public:
-    CBrightnessAdjuster() : CRGBColorAdjuster(CARDINAL_STRATEGY) {}
+    CBrightnessAdjuster() : CBasicAdjuster(CARDINAL_STRATEGY) {}
     HRESULT SetBrightness(double dAmount);      // -100..100; Lagrange, cardinal, C1 spline
     HRESULT SetBrightnessMask(double dAmount);  // -300..300; C1 spline
 };
 
-class CContrastAdjuster final : public CRGBColorAdjuster {
+class CContrastAdjuster final : public CBasicAdjuster {
 public:
-    CContrastAdjuster() : CRGBColorAdjuster(LAGRANGE_STRATEGY) {}
+    CContrastAdjuster() : CBasicAdjuster(LAGRANGE_STRATEGY) {}
     HRESULT SetContrast(double dAmount);      // -100..100; Lagrange, C1 spline
     HRESULT SetContrastMask(double dAmount);  // -300..300; C1 spline
 };
 
-class CExposureAdjuster final : public CRGBColorAdjuster {
+class CExposureAdjuster final : public CBasicAdjuster {
 public:
-    CExposureAdjuster() : CRGBColorAdjuster(CARDINAL_STRATEGY) {}
+    CExposureAdjuster() : CBasicAdjuster(CARDINAL_STRATEGY) {}
     HRESULT SetExposure(double dAmount);  // -5..5; all but the cubic spline
 };
 
@@ -59,11 +59,10 @@ public:
 };
 
 // From effect version 8 on, some sliders follow tables that were measured. These adjusters need no curve
-// strategy, and their table is ready to be applied. E_OUTOFMEMORY leaves it as it was.
-class CFittedAdjuster : public CRGBColorAdjuster {
+// strategy. E_OUTOFMEMORY leaves their table as it was.
+class CFittedAdjuster : public CBasicAdjuster {
 protected:
-    CFittedAdjuster(AmountSlider slider, int32_t curveType)
-        : CRGBColorAdjuster(curveType), m_eSlider(slider) {}
+    CFittedAdjuster(AmountSlider slider, int32_t curveType) : CBasicAdjuster(curveType), m_eSlider(slider) {}
 
     HRESULT SetSteps(double dSteps);
 

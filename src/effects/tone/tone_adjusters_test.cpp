@@ -149,13 +149,6 @@ TEST(ToneAdjusters, FittedTablesAreBlended) {
     EXPECT_EQ(65535u, *std::min_element(white.begin() + 42598, white.end()));
     const Entries two = Drawn(kExposure8, 2), three = Drawn(kExposure8, 3), between = Drawn(kExposure8, 2.25);
     EXPECT_NEAR(two[5000] * 0.75 + three[5000] * 0.25, between[5000], 0.5);
-
-    CWhitePointAdjuster8 adjuster;
-    ASSERT_EQ(S_OK, adjuster.SetWhitePoint(100));
-    uint16_t pixel[4] = {50000, 50000, 0, 7};
-    const PixelBuffer buffer{.pBuffer = pixel, .nWidth = 1, .nHeight = 1, .nStride = 4};
-    EXPECT_EQ(S_OK, adjuster.ApplyMapping(buffer, buffer));
-    EXPECT_EQ(65535, pixel[0]);
 }
 
 template <class Adjuster>

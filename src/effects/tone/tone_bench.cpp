@@ -19,7 +19,7 @@ void ToneCurve(benchmark::State& state) {
     const Engine engine;
     CToneData data;
     for (auto _ : state) engine.GenerateEffectData(Sliders(), data);
-    if (data.curve.Table()[40000] < 49000) state.SkipWithError("wrong curve");
+    if (data.curve.entry[40000] < 49000) state.SkipWithError("wrong curve");
 }
 BENCHMARK(ToneCurve<CToneControl>)->Name("Tone/curve3")->Unit(benchmark::kMillisecond);
 BENCHMARK(ToneCurve<CToneControl8>)->Name("Tone/curve8")->Unit(benchmark::kMillisecond);
@@ -46,7 +46,7 @@ void Tone(benchmark::State& state) {
     const uint16_t* pixel = in.At(3000, 1000);
     const uint16_t brightest = std::max({pixel[0], pixel[1], pixel[2]});
     const uint16_t* result = out.At(3000, 1000);
-    if (std::max({result[0], result[1], result[2]}) != data.curve.Table()[brightest]) {
+    if (std::max({result[0], result[1], result[2]}) != data.curve.entry[brightest]) {
         state.SkipWithError("wrong pixels");
     }
 }

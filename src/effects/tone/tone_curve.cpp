@@ -210,8 +210,9 @@ HRESULT CToneCurveControl::GenerateEffectData(const CToneCurveSetting& setting, 
 HRESULT CToneCurveControl::GenerateEffectData(const CToneCurveRGBSetting& setting,
                                               CToneCurveRGBData& data) const {
     DbgLog("[CToneCurveControl] GenerateEffectData start");
-    CHECK_HR(DrawForPictures(setting, data.curve));
-    data.curve.UpdateMappingStrategy();
+    CBasicAdjuster curve;
+    CHECK_HR(DrawForPictures(setting, curve));
+    CHECK_HR(curve.GetRuleTable(data.curve));
     DbgLog("[CToneCurveControl] GenerateEffectData end");
     return S_OK;
 }
@@ -223,7 +224,7 @@ HRESULT CToneCurveControl::ApplyCurveMapping(const PixelBuffer& in, const PixelB
 
 HRESULT CToneCurveControl::ApplyCurveRGBMapping(const PixelBuffer& in, const PixelBuffer& out,
                                                 const CToneCurveRGBData& data) const {
-    return data.curve.ApplyMapping(in, out);
+    return CRGBHueFixedMappingStrategy::ApplyMapping(data.curve, in, out);
 }
 
 void CToneCurveControl::GetTonePixelMap(const uint16_t (&ROMMRGB)[3], int32_t nMax,

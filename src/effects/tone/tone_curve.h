@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "effects/tone/channel_tables.h"
-#include "strategies/adjuster.h"
 #include "tasks/effect_task.h"
 #include "tasks/setting.h"
 #include "tasks/shared_array.h"
@@ -103,7 +102,7 @@ struct CToneCurveSetting final
 struct CToneCurveData final : ChannelTables {};
 
 struct CToneCurveRGBData final : CBaseEffectData {
-    CBasicAdjuster curve{CUBICSPLINE_STRATEGY, RGB_HUEFIXED_STRATEGY};
+    RuleTable curve;
 };
 
 // Draws curves as a photographer sees them and lays them onto the linear values of pictures.

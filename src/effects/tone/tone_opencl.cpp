@@ -7,8 +7,9 @@ namespace {
 
 struct CSetToneOCL final : CSetTone {
     HRESULT Process(const Call& call) const override {
-        return ApplyMappingAvoidHueShift_OCL(*call.source.render.pOpenCL, call.in, call.out,
-                                             call.data->curve.Table());
+        return ApplyMappingAvoidHueShift_OCL(
+            *call.source.render.pOpenCL, call.in, call.out,
+            std::vector<uint32_t>(std::begin(call.data->curve.entry), std::end(call.data->curve.entry)));
     }
 };
 

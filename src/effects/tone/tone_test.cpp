@@ -36,18 +36,18 @@ TEST(Tone, FourSlidersMakeOneCurve) {
     const CToneControl8 tone8;
     CToneData data;
     ASSERT_EQ(S_OK, tone3.GenerateEffectData(Sliders(20, -10, 15, 25), data));
-    EXPECT_NEAR(14067, data.curve.Table()[10000], 1);
-    EXPECT_NEAR(49140, data.curve.Table()[40000], 1);
+    EXPECT_NEAR(14067, data.curve.entry[10000], 1);
+    EXPECT_NEAR(49140, data.curve.entry[40000], 1);
     ASSERT_EQ(S_OK, tone8.GenerateEffectData(Sliders(20, -10, 15, 25), data));
-    EXPECT_NEAR(14130, data.curve.Table()[10000], 1);
-    EXPECT_NEAR(49544, data.curve.Table()[40000], 1);
+    EXPECT_NEAR(14130, data.curve.entry[10000], 1);
+    EXPECT_NEAR(49544, data.curve.entry[40000], 1);
 
     // The same data for the next setting keeps nothing of the last one.
     ASSERT_EQ(S_OK, tone3.GenerateEffectData(Sliders(0, 0, 50, 0), data));
     CBrightnessAdjuster brightness;
     brightness.SetCurveStrategy(C1SPLINE_STRATEGY);
     brightness.SetBrightness(50);
-    EXPECT_TRUE(std::ranges::equal(brightness.Table(), data.curve.Table()));
+    EXPECT_TRUE(std::ranges::equal(brightness.Table(), data.curve.Entries()));
 }
 
 // Without the wide working space only some sliders have a curve. The others leave the picture alone.
@@ -56,7 +56,7 @@ TEST(Tone, EightBitValues) {
     const auto curve = [](const CToneControl& engine, const CToneSetting& setting) {
         CToneData data;
         EXPECT_EQ(S_OK, engine.GenerateEffectData(setting, data));
-        return std::vector<uint32_t>(data.curve.Table().begin(), data.curve.Table().end());
+        return std::vector(data.curve.Entries().begin(), data.curve.Entries().end());
     };
     const CToneControl tone3;
     const CToneControl8 tone8;
@@ -80,7 +80,7 @@ TEST(Tone, KeepsTheHueInTheWorkingSpace) {
         EXPECT_EQ(S_OK, engine.SetTone(buffer, buffer, data));
         return pixel;
     };
-    const auto mapped = [&](int i) { return static_cast<uint16_t>(data.curve.Table()[source[i]]); };
+    const auto mapped = [&](int i) { return static_cast<uint16_t>(data.curve.entry[source[i]]); };
     const std::array<uint16_t, 4> plain{mapped(0), mapped(1), mapped(2), 7};
     EXPECT_EQ(plain, apply(tone3, SRGB64_SPACE));
     EXPECT_EQ(plain, apply(tone6, SRGB64_SPACE));
@@ -107,7 +107,8 @@ TEST(Tone, AnswersMissingMemory) {
         testing::RefuseEachAllocation([&](testing::Refusal& refusal) {
             CToneData data;
             if (FAILED(refusal.During([&] { return generate(data); }))) return;
-            EXPECT_TRUE(std::ranges::equal(expected.curve.Table(), data.curve.Table()));  // without the pool
+            EXPECT_TRUE(
+                std::ranges::equal(expected.curve.Entries(), data.curve.Entries()));  // without the pool
         });
     }
 }
