@@ -52,7 +52,8 @@ public:
     OclPlane<T> AllocPlane(int32_t nWidth, int32_t nHeight, int32_t nStep = 1, auto... eKind) {
         const size_t stride = static_cast<size_t>(nWidth) * nStep;
         OclBlock block = Alloc(stride * nHeight * sizeof(T), eKind...);
-        return {{static_cast<T*>(block.get()), nWidth, nHeight, stride, nStep}, std::move(block)};
+        T* const pFirst = static_cast<T*>(block.get());
+        return {{pFirst, nWidth, nHeight, stride, nStep}, std::move(block)};
     }
 
     // Brings back the block that holds this address. Memory from outside the pool is with the host anyway.

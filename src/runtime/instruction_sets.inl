@@ -10,6 +10,11 @@
 #pragma GCC diagnostic push
 #pragma GCC diagnostic ignored "-Wunused-function"
 
+// Clang has a pragma of its own for the target, and passes over those of GCC.
+#ifdef __clang__
+#pragma GCC diagnostic ignored "-Wunknown-pragmas"
+#endif
+
 namespace pixora {
 namespace {
 
@@ -21,20 +26,32 @@ namespace plain {
 
 #pragma GCC push_options
 #pragma GCC target("sse4.1")
+#ifdef __clang__
+#pragma clang attribute push(__attribute__((target("sse4.1"))), apply_to = function)
+#endif
 #define PIXORA_SIMD 1
 namespace sse41 {
 #include PIXORA_INL
 }
 #undef PIXORA_SIMD
+#ifdef __clang__
+#pragma clang attribute pop
+#endif
 #pragma GCC pop_options
 
 #pragma GCC push_options
 #pragma GCC target("avx2,bmi,bmi2,fma")
+#ifdef __clang__
+#pragma clang attribute push(__attribute__((target("avx2,bmi,bmi2,fma"))), apply_to = function)
+#endif
 #define PIXORA_SIMD 2
 namespace avx2 {
 #include PIXORA_INL
 }
 #undef PIXORA_SIMD
+#ifdef __clang__
+#pragma clang attribute pop
+#endif
 #pragma GCC pop_options
 
 }  // namespace

@@ -40,7 +40,8 @@ inline TaskInfoBytes BytesOf(const TrTaskInfo& info) {
 struct CleanTaskInfo : TrTaskInfo {
     CleanTaskInfo() {
         static const TrTaskInfo fresh;
-        std::memcpy(static_cast<void*>(static_cast<TrTaskInfo*>(this)), &fresh, sizeof(fresh));
+        std::memcpy(static_cast<void*>(static_cast<TrTaskInfo*>(this)), static_cast<const void*>(&fresh),
+                    sizeof(fresh));
     }
 };
 
@@ -64,10 +65,16 @@ inline bool IsSetByTest(const TaskInfoBytes& bytes, const TaskInfoBytes& fresh, 
     return false;
 }
 
+#if __has_builtin(__builtin_clear_padding)
+constexpr bool kClearsPadding = true;
 template <class Record>
 void ClearPadding(Record& record) {
     if constexpr (std::is_trivially_copyable_v<Record>) __builtin_clear_padding(&record);
 }
+#else
+constexpr bool kClearsPadding = false;
+void ClearPadding(auto&) {}
+#endif
 
 constexpr MaskRef kTestMasks[3] = {{TASK_BRUSH, 5}, {TASK_GRADIENT, 6}, {TASK_SELECTION, 7}};
 constexpr MaskRef kMappedMasks[3] = {{MASK_TYPE_BRUSH, 5}, {MASK_TYPE_GRADIENT, 6}, {MASK_TYPE_SELECTION, 7}};
@@ -145,7 +152,11 @@ void ExpectSettingWorks(SettingBytes expected, const std::function<void(TrTaskIn
         ASSERT_EQ(received[i], sent[i]) << "byte " << i << " of the record";
         ++nRead;
     }
-    EXPECT_EQ(nRead, expected.nRead * nMasks);
+    if (detail::kClearsPadding) {
+        EXPECT_EQ(nRead, expected.nRead * nMasks);
+    } else {
+        EXPECT_GE(nRead, expected.nRead * nMasks);  // some copy it along
+    }
 
     if constexpr (kHasRecord) {
         constexpr bool kMapped = std::derived_from<T, CBaseMaskSettingArray> && !detail::KeepsMasksAsSent<T>;
