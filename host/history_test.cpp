@@ -259,7 +259,9 @@ TEST(AnyOrder, OfPushesGivesTheSamePicture) {
                 names += step.example->name + " " + std::to_string(step.use.version) + ", ";
             }
             const HostPicture result = desk.Render(steps.empty() ? kFull : steps.front().size);
-            if (expected) EXPECT_TRUE(Same(*expected, result)) << "seed " << seed << ": " << names;
+            if (expected) {
+                EXPECT_TRUE(Same(*expected, result)) << "seed " << seed << ": " << names;
+            }
             expected = result;
             std::ranges::shuffle(steps, random);
             names += "against ";

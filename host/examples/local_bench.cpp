@@ -96,10 +96,10 @@ Work SkinTone(std::span<const MaskView> masks) {
     CSkinToneSetting setting;
     setting.DstColor[0] = setting.DstColor[1] = 20000;
     setting.fAmount = 50;
-    CSkinToneData data;
-    Check(CMaskSkinToneAdjuster().GenerateTableInfo(setting, *skin, data));
+    const auto data = std::make_shared<CSkinToneData>();
+    Check(CMaskSkinToneAdjuster().GenerateTableInfo(setting, *skin, *data));
     return [=](const PixelBuffer& block) {
-        return CMaskSkinToneAdjuster().SkinToneLAB(block, block, skin->mask.View(), {kPicture.right}, data);
+        return CMaskSkinToneAdjuster().SkinToneLAB(block, block, skin->mask.View(), {kPicture.right}, *data);
     };
 }
 
