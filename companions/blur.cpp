@@ -2,6 +2,7 @@
 // and path_blur.
 #include "pixora/companions/blur.h"
 
+#include <initializer_list>
 #include <vector>
 
 #include "bokeh.h"
@@ -74,14 +75,12 @@ class Blur final : public CountedObject<IBlur, IID_IBlur> {
 
     HRESULT GetBokehImage(Image pImage, BokehProcessMode mode, BokehShape shape, int32_t nStrength) override {
         CHECK_PTR(pImage);
-        if (m_eKind != Kind::Bokeh) return E_FAIL;
-        const BlurImageDesc& image = *pImage;
-        Plane<uint16_t> pixels;
-        CHECK_HR(ReadSamples(image.data, image.width, image.height, image.stride, 4, pixels));
-        if (!LiesWithin(image, image.width, image.height, image.regionWidth, image.regionHeight))
-            return E_INVALIDARG;
-        const BokehSize size(image.regionWidth, image.regionHeight, nStrength);
-        return Guarded([&] { return BlurToBokeh(pixels, image.x, image.y, size, mode, shape); });
+        return GetBokeh(*pImage, {pImage->data}, mode, shape, nStrength);
+    }
+    HRESULT GetBokehSteps(Image pImage, void* pHalf, void* pQuarter, BokehProcessMode mode, BokehShape shape,
+                          int32_t nStrength) override {
+        CHECK_PTR(pImage);
+        return GetBokeh(*pImage, {pImage->data, pHalf, pQuarter}, mode, shape, nStrength);
     }
 
     HRESULT DrawCircleFocusMask(const FocusMaskTarget* pTarget, int32_t, int32_t,
@@ -150,6 +149,23 @@ class Blur final : public CountedObject<IBlur, IID_IBlur> {
         m_fCenterX = fCenterX;
         m_fCenterY = fCenterY;
         return S_OK;
+    }
+
+    HRESULT GetBokeh(const BlurImageDesc& image, std::initializer_list<void*> buffers, BokehProcessMode mode,
+                     BokehShape shape, int32_t nStrength) const {
+        if (m_eKind != Kind::Bokeh) return E_FAIL;
+        return Guarded([&]() -> HRESULT {
+            std::vector<Plane<uint16_t>> planes;
+            for (void* const pData : buffers) {
+                CHECK_HR(
+                    ReadSamples(pData, image.width, image.height, image.stride, 4, planes.emplace_back()));
+            }
+            if (!LiesWithin(image, image.width, image.height, image.regionWidth, image.regionHeight))
+                return E_INVALIDARG;
+            const BokehSize size(image.regionWidth, image.regionHeight, nStrength);
+            if (size.radius < 1 && planes.size() == 1) return S_OK;
+            return BlurToBokeh(planes, image.x, image.y, size, mode, shape);
+        });
     }
 
     HRESULT GetPath(Image pImage, Rows eRows, Kind eKind, float fStrength = 0, float fDirection = 0) const {

@@ -43,6 +43,16 @@ void Bokeh(benchmark::State& state, int32_t nStrength) {
 BENCHMARK_CAPTURE(Bokeh, 50, 50)->Apply(OnEightWorkersAndOne);
 BENCHMARK_CAPTURE(Bokeh, 13, 13)->Apply(OnEightWorkersAndOne);
 
+void BokehSteps(benchmark::State& state) {
+    const bench::Picture half, quarter;
+    MeasureBlur(state, [&](IBlur& blur, const BlurImageDesc& image) {
+        blur.GenerateBokeh(&image);
+        return blur.GetBokehSteps(&image, half.View().first, quarter.View().first, BOKEH_LIGHTS, BOKEH_DISC,
+                                  50);
+    });
+}
+BENCHMARK(BokehSteps)->Name("BokehSteps/50")->Apply(OnEightWorkersAndOne);
+
 void PathBlur(benchmark::State& state) {
     MeasureBlur(state, [](IBlur& blur, const BlurImageDesc& image) {
         blur.GenerateCircularBlur(&image, kWidth / 2, kHeight / 2);

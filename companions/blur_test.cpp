@@ -62,6 +62,10 @@ TEST_F(BlurObjects, RefuseBadRecordsAndCallsOutOfOrder) {
     EXPECT_EQ(m_pBlur->GenerateZoomBlur(nullptr, 0, 0), E_POINTER);
     EXPECT_EQ(zoom(&m_path), E_FAIL);
 
+    ASSERT_EQ(m_pBlur->GenerateBokeh(&m_picture), S_OK);
+    EXPECT_EQ(m_pBlur->GetBokehSteps(&m_bokeh, m_samples.data(), nullptr, BOKEH_PLAIN, BOKEH_DISC, 50),
+              E_POINTER);
+
     const CircleFocus circle;
     const FocusMaskTarget narrow{40, 9, 78, 0, m_samples.data()};
     EXPECT_EQ(m_pBlur->DrawCircleFocusMask(&narrow, 40, 9, &circle), E_INVALIDARG);
@@ -91,11 +95,13 @@ TEST_F(BlurObjects, AnswerEachRefusedAllocation) {
     m_pHdr->SetStrength(50);
     m_pHdr->SetDetailGain(2);
     m_pHdr->SetSnapshot(&m_block);
+    std::vector<uint16_t> half = m_samples, quarter = m_samples;
     const std::function<HRESULT()> kCalls[] = {
         [&] { return m_pHdr->Process(&m_block); },
         [&] {
             return m_pBlur->GenerateBokeh(&m_picture),
-                   m_pBlur->GetBokehImage(&m_bokeh, BOKEH_LIGHTS, BOKEH_DISC, 100);
+                   m_pBlur->GetBokehSteps(&m_bokeh, half.data(), quarter.data(), BOKEH_LIGHTS, BOKEH_DISC,
+                                          100);
         },
         [&] {
             return m_pBlur->GenerateMotionBlur(&m_picture, 20, 30, 1000, 100),

@@ -4,7 +4,7 @@
 
 #include <immintrin.h>
 
-#include <array>
+#include <algorithm>
 #include <vector>
 
 #include "pixel/pixel_buffer.h"
@@ -28,19 +28,55 @@ struct Grid {
     float lights;       // what white weighs more than black
 };
 
-struct Shape {
-    int32_t rows = 0;                                // above and below the middle one
-    std::array<int32_t, kMostRadius + 1> half = {};  // cells to each side, by distance from that
+// Cells side by side, as many to each side of the middle.
+struct Span {
+    int32_t row;  // 0 is the middle one
+    int32_t half;
+    uint32_t weight;
+};
 
-    Shape(double radius, BokehShape shape) {
+struct Shape {
+    int32_t rows = 0;   // above and below the middle one
+    int32_t reach = 0;  // cells to each side
+    std::vector<Span> spans;
+
+    // The mean of `count` shapes whose radii lie around this one. More than one make the rim of a small disc
+    // round.
+    Shape(double radius, BokehShape shape, int32_t count) {
+        for (int32_t i = 0; i < count; ++i) Add(std::max(radius + (i + 0.5) / count - 0.5, 0.0), shape);
+    }
+
+private:
+    void Add(double radius, BokehShape shape) {
         constexpr double kRounding = 1e-9, kRoot3 = std::numbers::sqrt3;
         const bool bHexagon = shape == BOKEH_HEXAGON;
-        rows = static_cast<int32_t>(bHexagon ? radius * kRoot3 / 2 : radius);
-        for (int32_t y = 0; y <= rows; ++y) {
-            const double width = bHexagon ? radius - y / kRoot3 : std::sqrt(radius * radius - y * y);
-            half[y] = static_cast<int32_t>(width + kRounding);
+        const auto last = static_cast<int32_t>(bHexagon ? radius * kRoot3 / 2 : radius);
+        rows = std::max(rows, last);
+        for (int32_t y = -last; y <= last; ++y) {
+            const double width =
+                bHexagon ? radius - std::abs(y) / kRoot3 : std::sqrt(radius * radius - y * y);
+            const auto half = static_cast<int32_t>(width + kRounding);
+            reach = std::max(reach, half);
+            const auto same = std::ranges::find_if(
+                spans, [&](const Span& span) { return span.row == y && span.half == half; });
+            if (same == spans.end()) {
+                spans.push_back({y, half, 1});
+            } else {
+                ++same->weight;
+            }
         }
     }
+};
+
+// Cells that are enlarged spread light as far as a shape of radius 1 does; a large one hides that.
+Shape SmallShape(double radius, BokehShape shape, int32_t cell) {
+    constexpr int32_t kSmooth = 4;
+    return {cell == 1 ? radius : std::sqrt(radius * radius - 1), shape, kSmooth};
+}
+
+struct ShapeMeans {
+    Shape shape;
+    Plane<uint16_t> means;
 };
 
 // The two cells between whose centres a pixel lies.
@@ -73,29 +109,37 @@ struct Enlargement {
 
 namespace pixora::companions {
 
-HRESULT BlurToBokeh(Plane<uint16_t> pixels, int32_t x, int32_t y, const BokehSize& size,
+HRESULT BlurToBokeh(std::span<const Plane<uint16_t>> buffers, int32_t x, int32_t y, const BokehSize& size,
                     BokehProcessMode mode, BokehShape shape) {
-    if (size.radius < 1) return S_OK;
+    const Plane<uint16_t>& pixels = buffers[0];
     const int32_t cell = size.cell;
     const Grid grid{cell, x % cell, y % cell, mode == BOKEH_PLAIN ? 0.0f : 15.0f};
     const int32_t columns = (grid.left + pixels.width + cell - 1) / cell;
     const int32_t rows = (grid.top + pixels.height + cell - 1) / cell;
-    OwnedPixelBuffer cells, blurred;
+    OwnedPixelBuffer cells;
     CHECK_HR(CreateScratchBuffer(columns, rows, 4, cells));
     CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(GatherCells)>::Run(pixels, cells.View(), grid,
                                                                            {.source = cells.Rect()}));
 
-    const auto blurInto = [&](Plane<uint16_t> means) {
-        return RegionKernel<Split::Rows, INSTRUCTION_SETS(MeanOfShape)>::Run(
-            cells.View(), means, Shape(size.radius / cell, shape), {.parts = RegionWorkerCount()});
-    };
-    if (cell == 1) return blurInto(pixels);
-    CHECK_HR(CreateScratchBuffer(columns, rows, 4, blurred));
-    CHECK_HR(blurInto(blurred.View()));
+    std::vector<OwnedPixelBuffer> means(cell == 1 ? 0 : buffers.size());
+    std::vector<ShapeMeans> shapes;
+    for (size_t i = 0; i < buffers.size(); ++i) {
+        if (cell > 1) CHECK_HR(CreateScratchBuffer(columns, rows, 4, means[i]));
+        const double radius = size.radius / (cell << i);
+        shapes.push_back({i == 0 ? Shape(radius, shape, 1) : SmallShape(radius, shape, cell),
+                          cell == 1 ? buffers[i] : means[i].View()});
+    }
+    CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(MeansOfShapes)>::Run(
+        cells.View(), shapes[0].means, shapes, {.parts = RegionWorkerCount()}));
+    if (cell == 1) return S_OK;
+
     const Enlargement enlargement{FindNeighbours(pixels.width, grid.left, cell, columns),
                                   FindNeighbours(pixels.height, grid.top, cell, rows)};
-    return RegionKernel<Split::Rows, INSTRUCTION_SETS(Enlarge)>::Run(blurred.View(), pixels, enlargement,
-                                                                     {.source = pixels.Rect()});
+    for (size_t i = 0; i < buffers.size(); ++i) {
+        CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(Enlarge)>::Run(
+            means[i].View(), buffers[i], enlargement, {.source = buffers[i].Rect()}));
+    }
+    return S_OK;
 }
 
 }  // namespace pixora::companions

@@ -69,36 +69,40 @@ void SumAlongRow(const uint16_t* row, int32_t width, int32_t left, int32_t count
     }
 }
 
-void AddDifferences(uint32_t* __restrict totals, const Uint4* ends, const Uint4* starts, int32_t count) {
+void AddDifferences(uint32_t* __restrict totals, const Uint4* ends, const Uint4* starts, uint32_t weight,
+                    int32_t count) {
     const auto *to = reinterpret_cast<const uint32_t*>(ends),
                *from = reinterpret_cast<const uint32_t*>(starts);
-    for (int32_t i = 0; i < 4 * count; ++i) totals[i] += to[i] - from[i];
+    for (int32_t i = 0; i < 4 * count; ++i) totals[i] += (to[i] - from[i]) * weight;
 }
 
-HRESULT MeanOfShape(const RegionPart& part, Plane<const uint16_t> cells, Plane<uint16_t> means,
-                    const Shape& shape) {
+// Of several shapes, the largest first: they share the sums along rows, which cost as much as a small shape.
+HRESULT MeansOfShapes(const RegionPart& part, Plane<const uint16_t> cells, Plane<uint16_t>,
+                      const std::vector<ShapeMeans>& shapes) {
     constexpr int32_t kRing = 2 * kMostRadius + 1;
     Uint4 ring[kRing][kStrip + kRing];
     const MVRECT& area = part.destination;
-    const int32_t reach = shape.half[0];
+    const int32_t above = shapes[0].shape.rows, reach = shapes[0].shape.reach;
     const auto sumsOf = [&](int32_t y) { return ring[(y + kRing) % kRing]; };
     for (int32_t x = area.left; x < area.right; x += kStrip) {
         const int32_t count = std::min(kStrip, area.right - x);
-        for (int32_t y = area.top, next = y - shape.rows; y < area.bottom; ++y) {
-            for (; next <= y + shape.rows; ++next) {
+        for (int32_t y = area.top, next = y - above; y < area.bottom; ++y) {
+            for (; next <= y + above; ++next) {
                 SumAlongRow(cells.Row(std::clamp(next, 0, cells.height - 1)), cells.width, x - reach,
                             count + 2 * reach, sumsOf(next));
             }
-            Uint4 totals[kStrip] = {};
-            for (int32_t dy = -shape.rows; dy <= shape.rows; ++dy) {
-                const Uint4* const middle = sumsOf(y + dy) + reach;
-                const int32_t half = shape.half[std::abs(dy)];
-                AddDifferences(reinterpret_cast<uint32_t*>(totals), middle + half + 1, middle - half, count);
-            }
-            uint16_t* out = means.At(x, y);
-            for (int32_t i = 0; i < count; ++i, out += 4) {
-                const Float4 total = __builtin_convertvector(Int4(totals[i]), Float4);
-                StoreColour(out, total * (kUnitWeight / std::max(total[3], 1.0f)), out[3]);
+            for (const auto& [shape, means] : shapes) {
+                Uint4 totals[kStrip] = {};
+                for (const auto& [row, half, weight] : shape.spans) {
+                    const Uint4* const middle = sumsOf(y + row) + reach;
+                    AddDifferences(reinterpret_cast<uint32_t*>(totals), middle + half + 1, middle - half,
+                                   weight, count);
+                }
+                uint16_t* out = means.At(x, y);
+                for (int32_t i = 0; i < count; ++i, out += 4) {
+                    const Float4 total = __builtin_convertvector(Int4(totals[i]), Float4);
+                    StorePixel(out, total * (kUnitWeight / std::max(total[3], 1.0f)));
+                }
             }
         }
     }
@@ -109,12 +113,18 @@ HRESULT Enlarge(const RegionPart& part, Plane<const uint16_t> cells, Plane<uint1
                 const Enlargement& enlargement) {
     for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
         const Neighbours rows = enlargement.rows[y];
-        const uint16_t *const upper = cells.Row(rows.first), *const lower = cells.Row(rows.second);
+        const auto between = [&](int32_t column) {
+            const Float4 upper = LoadPixel(cells.At(column, rows.first));
+            return upper + (LoadPixel(cells.At(column, rows.second)) - upper) * rows.way;
+        };
         uint16_t* out = pixels.Row(y);
-        for (const Neighbours& column : enlargement.columns) {
-            StoreColour(out, Bilinear(upper, lower, column.first, column.second, column.way, rows.way),
-                        out[3]);
-            out += 4;
+        const Neighbours* column = enlargement.columns.data();
+        const Neighbours* const end = column + enlargement.columns.size();
+        while (column < end) {
+            const int32_t first = column->first, second = column->second;
+            const Float4 left = between(first), step = between(second) - left;
+            for (; column < end && column->first == first && column->second == second; ++column, out += 4)
+                StorePixel(out, left + step * column->way);
         }
     }
     return S_OK;

@@ -24,13 +24,8 @@
 #endif
 }
 
-[[gnu::always_inline]] inline void StoreColour(uint16_t* pixel, Float4 colour, uint16_t alpha) {
-    StorePixel(pixel, colour);
-    pixel[3] = alpha;
-}
-
 // Between the pixels `left` and `right` of two rows.
-template <Float4 (*kLoad)(const uint16_t*) = LoadPixel>
+template <Float4 (*kLoad)(const uint16_t*)>
 [[gnu::always_inline]] inline Float4 Bilinear(const uint16_t* upper, const uint16_t* lower, int32_t left,
                                               int32_t right, float wayX, float wayY) {
     const Float4 a = kLoad(upper + 4 * left), b = kLoad(upper + 4 * right);

@@ -369,30 +369,37 @@ TEST_F(BlurRender, FlatColoursStayUnderEveryMask) {
     }
 }
 
-// Each pixel has the disc that its mask asks for.
+// Each pixel has the disc that its mask asks for. The larger picture's discs are made of cells.
 TEST_F(BlurRender, BokehGrowsOnTheRimOfAFocusZone) {
-    Picture still = LoadSample(kStill, 600);
-    const HostPicture photo =
-        Painted(600, 400, [&](int32_t x, int32_t y) { return GreyOfLevel(still.Row(y)[4 * x + 1]); });
-    Studio studio(photo);
-    const MaskRef band = studio.e.Send(MASK_TYPE_LINEAR_FOCUS, LinearFocusInfo{0, 300, 200, 90, 20, 260});
-    const HostPicture result = studio.Lens(Bokeh(100), band).Result();
-    double squares = 0;
-    double count = 0;
-    ForEachPlace({20, 20, 580, 380}, [&](int32_t x, int32_t y) {
-        const double way = std::clamp((std::abs(x - 300) - 20) / 240.0, 0.0, 1.0);
-        const double radius = 12 * way * way * (3 - 2 * way);
-        if (radius < 0.5 || (x + y) % 5 != 0) return;
-        double light = 0, area = 0;
-        ForEachPlace({-12, -12, 13, 13}, [&](int32_t u, int32_t v) {
-            const double share = std::clamp(radius + 0.5 - std::hypot(u, v), 0.0, 1.0);
-            light += share * At(photo, x + u, y + v)[1];
-            area += share;
+    for (const int32_t nWidth : {600, 1700}) {
+        const int32_t nHeight = nWidth / 4, nMost = nWidth / 50;
+        Picture still = LoadSample(kStill, nWidth);
+        const HostPicture photo = Painted(nWidth, nHeight, [&](int32_t x, int32_t y) {
+            return GreyOfLevel(still.Row(y + nHeight)[4 * x + 1]);
         });
-        squares += std::pow(LevelOf(At(result, x, y)[1]) - LevelOf(uint16_t(light / area)), 2);
-        ++count;
-    });
-    EXPECT_GT(10 * std::log10(255 * 255 * count / squares), 38);
+        Studio studio(photo);
+        const double centre = nWidth / 2, inner = 0.03 * nWidth, fade = 0.4 * nWidth;
+        const MaskRef band =
+            studio.e.Send(MASK_TYPE_LINEAR_FOCUS,
+                          LinearFocusInfo{0, float(centre), 0, 90, float(inner), float(inner + fade)});
+        const HostPicture result = studio.Lens(Bokeh(100), band).Result();
+        double squares = 0, count = 0;
+        ForEachPlace({nMost, nMost, nWidth - nMost, nHeight - nMost}, [&](int32_t x, int32_t y) {
+            if ((x + 7 * y) % (4 * nMost) != 0) return;
+            const double way = std::clamp((std::abs(x - centre) - inner) / fade, 0.0, 1.0);
+            const double radius = nMost * way * way * (3 - 2 * way);
+            if (radius < 0.5) return;
+            double light = 0, area = 0;
+            ForEachPlace({-nMost, -nMost, nMost + 1, nMost + 1}, [&](int32_t u, int32_t v) {
+                const double share = std::clamp(radius + 0.5 - std::hypot(u, v), 0.0, 1.0);
+                light += share * At(photo, x + u, y + v)[1];
+                area += share;
+            });
+            squares += std::pow(LevelOf(At(result, x, y)[1]) - LevelOf(uint16_t(light / area)), 2);
+            ++count;
+        });
+        EXPECT_GT(10 * std::log10(255 * 255 * count / squares), 38) << nWidth;
+    }
 }
 
 TEST_F(BlurRender, EarlierEditsStay) {
@@ -415,6 +422,9 @@ TEST_F(BlurRender, NoiseHasNoSeams) {
             s.Blurs({{30, s.Even()}, {50, s.Even(200)}, {20, s.Even()}});
         },
         [](Studio& s) { s.Lens(Bokeh(100, 0, 1)); },
+        [](Studio& s) {
+            s.Lens(Bokeh(100, 1), s.e.Send(MASK_TYPE_CIRCLE_FOCUS, CircleFocusInfo{0, 900, 60, 100, 800}));
+        },
         [](Studio& s) {
             s.Lens(Circular({-300, 2000, 9, -1}));
         }};
@@ -583,12 +593,14 @@ TEST_F(BlurRender, OnlyItsInputAndItsValuesBlurAgain) {
     studio.Choose({.blocks = 2, .imageCache = true, .dataCache = true});
     const auto blurs = [&] {
         studio.Result();
-        return std::ranges::count(probe.TakeCalls(), "GetBokehImage", &Probe::Call::name);
+        return std::ranges::count_if(probe.TakeCalls(), [](const Probe::Call& call) {
+            return std::string_view(call.name).starts_with("GetBokeh");
+        });
     };
     CircleFocusInfo focus{0, 50, 30, 10, 20};
     const MaskRef mask = studio.e.Send(MASK_TYPE_CIRCLE_FOCUS, focus);
     studio.Exposure(1).Lens(Bokeh(50), mask);
-    EXPECT_EQ(blurs(), 2 * 3) << "of three strengths";
+    EXPECT_EQ(blurs(), 2);
 
     focus.nMaskID = mask.nMaskID;
     focus.fCenterX = 60;
@@ -604,9 +616,9 @@ TEST_F(BlurRender, OnlyItsInputAndItsValuesBlurAgain) {
         EXPECT_EQ(blurs(), 0);
     }
     studio.Lens(Bokeh(60), mask);
-    EXPECT_EQ(blurs(), 2 * 3);
+    EXPECT_EQ(blurs(), 2);
     studio.Exposure(2);
-    EXPECT_EQ(blurs(), 2 * 3);
+    EXPECT_EQ(blurs(), 2);
 
     for (const double radius : {0.2, 0.3}) {
         studio.Lens(Bokeh(60), SendEllipse(studio.e, {.5, .5}, radius, radius));

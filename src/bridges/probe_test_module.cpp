@@ -58,6 +58,9 @@ struct Blur final : Living<IBlur, IID_IBlur> {
     HRESULT GenerateBokeh(Image) override { return Note(__func__); }
     HRESULT GenerateBokehChunk(Image) override { return Note(__func__); }
     HRESULT GetBokehImage(Image, BokehProcessMode, BokehShape, int32_t) override { return Note(__func__); }
+    HRESULT GetBokehSteps(Image, void*, void*, BokehProcessMode, BokehShape, int32_t) override {
+        return Note(__func__);
+    }
     HRESULT ReleaseBokehBuffers() override { return Note(__func__); }
     HRESULT DrawCircleFocusMask(Target, int32_t, int32_t, const CircleFocus*) override {
         return Note(__func__);

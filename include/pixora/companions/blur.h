@@ -26,7 +26,7 @@ namespace pixora {
 //
 //                       width, height   x, y                 regionWidth, regionHeight
 //     generate calls    the picture     0                    the picture
-//     GetBokehImage     the buffer      its place in the     the picture
+//     bokeh get calls   the buffer      its place in the     the picture
 //     other get calls   the picture       picture            the buffer
 struct BlurImageDesc {
     int32_t width = 0;
@@ -95,7 +95,11 @@ public:
     // nStrength is 0..100.
     virtual HRESULT GetBokehImage(const BlurImageDesc* pImage, BokehProcessMode mode, BokehShape shape,
                                   int32_t nStrength) = 0;
-    virtual HRESULT Reserved6() { return E_NOTIMPL; }
+
+    // The same, and the blurs of half and of a quarter of the radius into two more buffers like that one,
+    // whatever they hold.
+    virtual HRESULT GetBokehSteps(const BlurImageDesc* pImage, void* pHalf, void* pQuarter,
+                                  BokehProcessMode mode, BokehShape shape, int32_t nStrength) = 0;
 
     // Each release gives back the memory that waits for the next call. What was generated stays.
     virtual HRESULT ReleaseBokehBuffers() = 0;

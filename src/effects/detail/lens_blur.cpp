@@ -1,7 +1,7 @@
 #include "effects/detail/lens_blur.h"
 
 #include <algorithm>
-#include <array>
+#include <span>
 #include <vector>
 
 #include "bridges/draxil_loader.h"
@@ -122,7 +122,8 @@ HRESULT CLensBlurControl::GenerateBlur(const SourceInfo& source, const CMaskBlur
 
 HRESULT CLensBlurControl::GetBlur(const SourceInfo& source, const PixelBuffer& pixelBufferIn,
                                   const LensBlurParams& params, const MaskView* pMask,
-                                  const PixelBuffer& pixelBufferBlur) const {
+                                  std::span<const OwnedPixelBuffer> blurs) const {
+    const PixelBuffer& pixelBufferBlur = blurs[0];
     CHECK_PTR(pixelBufferBlur.pBuffer);
     if (!IsWithin<int32_t>(params.eBlurType, LENS_BLUR_MEAN, LENS_BLUR_TYPE4)) return NotSupported(params);
     if (params.eBlurType == LENS_BLUR_MEAN) {
@@ -134,11 +135,12 @@ HRESULT CLensBlurControl::GetBlur(const SourceInfo& source, const PixelBuffer& p
     if (!m_pLensBlurStrategy || m_nGenerated != source.render.nSerial) return E_FAIL;
     CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyWithWeights)>::Run(
         pixelBufferIn.View(), pixelBufferBlur.View(), pMask));
-    return m_fnGetOpticalBlur(source, params, pixelBufferBlur);
+    return m_fnGetOpticalBlur(source, params, blurs);
 }
 
 HRESULT CLensBlurControl::m_fnGetOpticalBlur(const SourceInfo& source, const LensBlurParams& params,
-                                             const PixelBuffer& pixelBufferBlur) const {
+                                             std::span<const OwnedPixelBuffer> blurs) const {
+    const PixelBuffer& pixelBufferBlur = blurs[0];
     IBlur& blur = *m_pLensBlurStrategy;
     BlurImageDesc image{.width = source.source.nWidth,
                         .height = source.source.nHeight,
@@ -150,12 +152,14 @@ HRESULT CLensBlurControl::m_fnGetOpticalBlur(const SourceInfo& source, const Len
                         .regionHeight = pixelBufferBlur.nHeight};
     if (params.eBlurType == LENS_BLUR_TYPE4) return blur.GetMotionBlurImage(&image);
     if (params.eBlurType == LENS_BLUR_BOKEH) {
-        // This call alone has the two sizes the other way round.
+        // Here alone the two sizes are the other way round.
         std::swap(image.width, image.regionWidth);
         std::swap(image.height, image.regionHeight);
         const BokehSetting& bokeh = params.settingBokeh;
-        return blur.GetBokehImage(&image, BokehProcessMode{bokeh.mode}, BokehShape{bokeh.shape},
-                                  bokeh.nStrength);
+        const BokehProcessMode mode{bokeh.mode};
+        const BokehShape shape{bokeh.shape};
+        if (blurs.size() == 1) return blur.GetBokehImage(&image, mode, shape, bokeh.nStrength);
+        return blur.GetBokehSteps(&image, blurs[1].pBuffer, blurs[2].pBuffer, mode, shape, bokeh.nStrength);
     }
 
     std::vector<uint16_t*> rows;
@@ -215,12 +219,11 @@ struct MaskBlurTaskCache final : BaseTaskCache {
     static constexpr TaskID kTaskID = TASK_LENS_BLUR_MASK;
     static constexpr const char* kContent = "lens blur mask";
 
-    // The blur and, where it grows on a rim, that of half and of a quarter of its strength.
-    std::array<OwnedPixelBuffer, 3> blurs;
+    // The blur and, where it grows on a rim, those of half and of a quarter of its radius.
+    std::vector<OwnedPixelBuffer> blurs = std::vector<OwnedPixelBuffer>(1);
 
     HRESULT CreateCache(int32_t width, int32_t height) {
         DbgLog("[DataCache] create blur mask: (%d, %d)", width, height);
-        blurs = {};
         return CreateScratchBuffer(width, height, 4, blurs[0]);
     }
 
@@ -250,16 +253,10 @@ struct CSetLensBlurMask final : MaskedEffectTask<CBaseEffect, CMaskLensBlurSetti
         return call.taskData.Prepare(services(), call.source, [&](MaskBlurTaskCache& entry) -> HRESULT {
             const auto& control = services().buffer.Get<CLensBlurControl>();
             const MaskView* const pWeights = IsFocus(call.setting) ? nullptr : &call.taskData.masks[0];
-            LensBlurParams params = call.setting.params;
-            CHECK_HR(control.GetBlur(call.source, call.in, params, pWeights, entry.blurs[0]));
-            if (!GrowsOnRim(call.setting)) return S_OK;
-            const int32_t nStrength = std::min(params.settingBokeh.nStrength, 100);
-            for (const int32_t i : {1, 2}) {
-                params.settingBokeh.nStrength = (nStrength + i) / (2 * i);  // rounded
-                CHECK_HR(CreateScratchBuffer(call.in.nWidth, call.in.nHeight, 4, entry.blurs[i]));
-                CHECK_HR(control.GetBlur(call.source, call.in, params, pWeights, entry.blurs[i]));
-            }
-            return S_OK;
+            entry.blurs.resize(GrowsOnRim(call.setting) ? 3 : 1);
+            for (OwnedPixelBuffer& blur : std::span(entry.blurs).subspan(1))
+                CHECK_HR(CreateScratchBuffer(call.in.nWidth, call.in.nHeight, 4, blur));
+            return control.GetBlur(call.source, call.in, call.setting.params, pWeights, entry.blurs);
         });
     }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "bridges/companion.h"
 #include "pixora/companions/blur.h"
 #include "tasks/mask_view.h"
@@ -66,17 +68,18 @@ public:
     HRESULT GenerateBlur(const SourceInfo& source, const CMaskBlurInfoSetting& setting);
 
     // Blurs the input of a block into a buffer of its size; E_FAIL if this render has not generated its type.
+    // Bokeh may get two more buffers, for the blurs of half and of a quarter of its radius.
     // All types but the mean weigh each pixel by the mask, so what it leaves out does not shine into the
     // blur; without a mask all weigh alike. Blocks may call side by side.
     HRESULT GetBlur(const SourceInfo& source, const PixelBuffer& pixelBufferIn, const LensBlurParams& params,
-                    const MaskView* pMask, const PixelBuffer& pixelBufferBlur) const;
+                    const MaskView* pMask, std::span<const OwnedPixelBuffer> blurs) const;
 
     // Lets the object release its memory, and gives it back.
     HRESULT ReleaseBuffers();
 
 private:
     HRESULT m_fnGetOpticalBlur(const SourceInfo& source, const LensBlurParams& params,
-                               const PixelBuffer& pixelBufferBlur) const;
+                               std::span<const OwnedPixelBuffer> blurs) const;
 
     CompanionHandle<IBlur> m_pLensBlurStrategy;
     Revision m_nGenerated = 0;  // the serial of the render that the object is prepared for
