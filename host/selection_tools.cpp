@@ -38,6 +38,19 @@ void SelectByClicks(ISelectionTool& tool, const BufferData& picture, std::span<c
     Check(tool.MagicSelection_End());
 }
 
+MaskRef SendSurroundings(Editor& e, std::span<const MagicClick> clicks) {
+    const auto tool = e.SelectionTool();
+    const BufferData& pixels = e.Pixels();
+    Canvas hard(pixels.nWidth, pixels.nHeight), matte(pixels.nWidth, pixels.nHeight);
+    SelectByClicks(*tool, pixels, clicks, hard);
+    const int32_t radius = std::clamp(e.BufferX(.01), 1, 100);
+    Check(tool->AlphaMatting_Begin(Canvas(pixels).Buffer(), hard.Buffer(), matte.Buffer(), radius));
+    Check(tool->AlphaMatting_Op11(radius, true));  // inverted
+    Check(tool->AlphaMatting_Op15(hard.Buffer(), matte.Buffer()));
+    Check(tool->AlphaMatting_End());
+    return e.SendRaw(std::move(matte.samples));
+}
+
 MaskRef SendSelection(Editor& e, const Canvas& mask, SelectionMaskInfo info) {
     const Reference<ISelectionTool> tool = e.SelectionTool();
     uint32_t count = 0;

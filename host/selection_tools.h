@@ -35,6 +35,10 @@ inline constexpr MagicClick kAstronaut[] = {{.2, .6, .02, false, 100},   {.7, .8
                                             {.43, .25, .04, false, 100}, {.25, .2, .02, true, 100},
                                             {.04, .5, .04, true, 100},   {.015, .75, .015, true, 100}};
 
+// Sends a mask of all around what some clicks select, hair by hair. A matte goes as a raw mask, so it is made
+// at the size of the buffer.
+MaskRef SendSurroundings(Editor& e, std::span<const MagicClick> clicks);
+
 // Sends the path of a mask that has the size of the photo.
 MaskRef SendSelection(Editor& e, const Canvas& mask, SelectionMaskInfo info = {});
 

@@ -63,33 +63,8 @@ void BlurToBokeh(Editor& e, MaskRef mask, int32_t strength) {
     e.Push(TASK_LENS_BLUR_MASK);
 }
 
-// Clicks on face, suit and helmet select the astronaut, and two on the wall give it back. The matte follows
-// her hair; it is inverted, so all but her is blurred.
 void Bokeh(Editor& e) {
-    constexpr struct {
-        double x, y, radius;
-        bool bSubtract;
-    } kClicks[] = {{.44, .19, .09, false},
-                   {.36, .8, .22, false},
-                   {.75, .87, .15, false},
-                   {.64, .12, .06, true},
-                   {.21, .12, .05, true}};
-    const auto tool = e.SelectionTool();
-    const Canvas photo(e.Pixels());
-    Canvas hard(e.Pixels().nWidth, e.Pixels().nHeight), matte(e.Pixels().nWidth, e.Pixels().nHeight);
-    Check(tool->MagicSelection_Begin(photo.Buffer()));
-    for (const auto& [x, y, radius, bSubtract] : kClicks) {
-        const SelectionStroke click{{e.BufferX(x), e.BufferY(y), e.BufferX(radius)}, {bSubtract, 25}};
-        Check(tool->MagicSelection_Op5(&click, &hard.result));
-    }
-    Check(tool->MagicSelection_End());
-
-    const int32_t radius = std::clamp(e.BufferX(.01), 1, 100);
-    Check(tool->AlphaMatting_Begin(photo.Buffer(), hard.Buffer(), matte.Buffer(), radius));
-    Check(tool->AlphaMatting_Op11(radius, true));
-    Check(tool->AlphaMatting_Op15(hard.Buffer(), matte.Buffer()));
-    Check(tool->AlphaMatting_End());
-    BlurToBokeh(e, e.SendRaw(std::move(matte.samples)), 60);
+    BlurToBokeh(e, SendSurroundings(e, kAstronaut), 60);
 }
 
 void FocusZone(Editor& e) {

@@ -60,18 +60,9 @@ void MagneticLasso(Editor& e) {
     Expose(e, SendSelection(e, mask, {.bInvert = true}), -2.5);
 }
 
-// The same, hair by hair. A matte goes as a raw mask, so it is made at the size of the buffer.
+// The magic selection once more, hair by hair.
 void SoftSelection(Editor& e) {
-    const auto tool = e.SelectionTool();
-    const BufferData& pixels = e.Pixels();
-    Canvas hard(pixels.nWidth, pixels.nHeight), matte(pixels.nWidth, pixels.nHeight);
-    SelectByClicks(*tool, pixels, kAstronaut, hard);
-    const int32_t radius = std::clamp(e.BufferX(.01), 1, 100);
-    Check(tool->AlphaMatting_Begin(Canvas(pixels).Buffer(), hard.Buffer(), matte.Buffer(), radius));
-    Check(tool->AlphaMatting_Op11(radius, true));
-    Check(tool->AlphaMatting_Op15(hard.Buffer(), matte.Buffer()));
-    Check(tool->AlphaMatting_End());
-    Expose(e, e.SendRaw(std::move(matte.samples)), -2);
+    Expose(e, SendSurroundings(e, kAstronaut), -2);
 }
 
 const Examples kExamples{
