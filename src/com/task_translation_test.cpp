@@ -1,156 +1,31 @@
 #include "com/task_translation.h"
 
-#include <cxxabi.h>
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <cstdlib>
 #include <sstream>
 #include <string>
 
 #include "effects/detail/noise.h"
 #include "runtime/log.h"
+#include "tasks/task_role.h"
 
 namespace pixora {
 namespace {
 
-// What each version makes of a task, from 3 to 8; null: nothing of its own. "CNoiseSetting(37)" is a setting
-// that carries another identifier than the record, "@3" one that stays at version 3, "film:" one that comes
-// only in video mode. Information tasks follow the bar.
-struct Row {
-    int32_t nTaskID;
-    const char* made[6];
-};
-
-constexpr char kTone[] =
-    "CLightDetailSetting(465) CExposureSetting(513) CToneSetting | CLightInfoSetting(259)";
-constexpr char kWarp[] = "CNoSettingTask(306) | CWarpGenerateSetting(290)";
-constexpr char kCamera[] = "CExposureSetting(513) CCameraCorrectTable";
-
-constexpr Row kRows[] = {
-    {17, {"CBWSetting"}},
-    {18, {"CSpotGenerateSetting(261) CNoSettingTask(130)"}},
-    {19, {"COutputBufferSetting"}},
-    {20, {"CNoSettingTask", "CNoSettingTask@3"}},
-    {24, {{}, {}, {}, {}, "CEyeEnlargeSetting"}},
-    {33, {"CWhiteBalanceSetting", "CWhiteBalanceSetting"}},
-    {34, {"CRedEyeRecoverySetting"}},
-    {35, {"CHistogramSetting"}},
-    {36, {"CNoSettingTask", "CNoSettingTask@3"}},
-    {39, {{}, {}, "CVelmorProertySetting"}},
-    {40, {{}, {}, {}, {}, "CFaceThinningSetting"}},
-    {49, {"CMaskWBSettingArray", "CMaskWBSettingArray4"}},
-    {51, {"CHistogramSetting"}},
-    {52, {"CRedEyeDetectionSetting"}},
-    {56, {{}, {}, {}, {}, "CEyeBagRemovalSetting | CInternalEyeBagRemovalInfoSetting(339)"}},
-    {65, {kTone, kTone, {}, kTone, {}, kTone}},
-    {67, {"CNoSettingTask"}},
-    {68, {"CSpotRemoveSetting"}},
-    {81, {"CExposureSetting(513) CMaskToneSettingArray", "CExposureSetting(513) CMaskToneSettingArray@3"}},
-    {97, {"CToneLevelSetting"}},
-    {99, {"CHistogramSetting"}},
-    {113, {"CHSVSetting"}},
-    {115, {"CHistogramSetting"}},
-    {129, {"CSharpenSetting(53) CSharpenSetting"}},
-    {131, {"CHistogramSetting"}},
-    {145, {"CMaskSharpnessSettingArray"}},
-    {146, {"CObjectGenerateSetting(149) CNoSettingTask(178)"}},
-    {177, {"CVignetteSetting(69) CVignetteSetting"}},
-    {193, {"CLensCorrectSetting(101) CLensCorrectSetting"}},
-    {209, {"CCropRotateSetting"}},
-    {210, {"CObjectGenerateSetting(149) CNoSettingTask(178)"}},
-    {225, {"CClaritySetting"}},
-    {226, {kWarp}},
-    {241, {"CMaskClaritySettingArray"}},
-    {257, {"CSaturationSetting"}},
-    {259, {"CLightInfoSetting"}},
-    {273, {"CMaskSaturationSettingArray"}},
-    {289, {"CVignetteSetting", {}, {}, "CVignetteSetting"}},
-    {291, {"CNoSettingTask"}},
-    {305, {"CShowMaskSetting"}},
-    {321, {"CToneLevelRGBSetting"}},
-    {337, {"CMaskToothSetting"}},
-    {353, {"CMaskDodgeBurnSettingArray"}},
-    {369, {"CToneCurveSetting"}},
-    {385, {"CToneCurveRGBSetting"}},
-    {401, {"CTintSetting"}},
-    {417, {"CMaskBWSetting"}},
-    {433, {"CMaskBlurSetting"}},
-    {449, {"CSkinSmoothSetting"}},
-    {465, {"CLightDetailSetting | CLightInfoSetting(259)"}},
-    {481, {"CHSVMaskSetting"}},
-    {513, {"CExposureSetting"}},
-    {529, {kWarp}},
-    {545, {"CColorReplaceSetting"}},
-    {561, {"CMaskColorRepSettingArray"}},
-    {593, {"CSplitToneEffectSetting"}},
-    {609, {kCamera, {}, {}, kCamera, {}, "CCameraCorrectExpSetting(753) CCameraCorrectTable"}},
-    {625, {{}, {}, {}, "CSkinToneSetting | CSkinToneInfoSetting(323)"}},
-    {641, {{}, {}, {}, "CGrainSetting"}},
-    {657, {{}, {}, {}, {}, "CMaskBlurInfoSetting(133) CMaskLensBlurSetting"}},
-    {673, {{}, {}, {}, {}, "CBWTintMaskSettingArray"}},
-    {689, {{}, {}, {}, {}, "CMaskBlurSettingArray"}},
-    {705, {{}, {}, {}, {}, {}, "CColorsplashSetting | CColorsplashInfoSetting(355)"}},
-    {721, {{}, {}, {}, {}, {}, "CMaskColorsplashSetting | CMaskColorsplashInfoSetting(371)"}},
-    {737, {{}, {}, {}, {}, {}, "CHueShiftSetting"}},
-    {0x100017, {{}, {}, "CNoSettingTask"}},
-    {0x1000A1,
-     {"CNoiseSetting(37) CNoiseSetting", "CNoiseSetting(37) CNoSettingTask(117) CNoiseSetting",
-      "film:CNoSettingTask(55) CNoiseSetting(37) CNoSettingTask(117) CNoiseSetting"}},
-    {0x1001F1, {"CMaskNoiseSettingArray", "CMaskNoiseSettingArray", "CMaskNoiseSettingArray"}},
-    {0x100241,
-     {"CHDRSetting | CHDRInfoSetting(275)",
-      {},
-      "film:CNoSettingTask(71) CHDRSetting@3 | CHDRInfoSetting(275)@3"}},
-};
-
-std::string Describe(const std::string& className, int32_t nTaskID, int32_t nVersion, bool bFilm) {
-    return className + '(' + std::to_string(nTaskID) + ") version " + std::to_string(nVersion) +
-           (bFilm ? " film\n" : "\n");
-}
-
+// Each task with its version, and "film" if it knows that it renders one. Information tasks follow the bar.
 std::string Describe(const TaskList& tasks, const TaskList& infoTasks) {
-    std::string text;
+    std::ostringstream text;
     const auto add = [&text](const CBaseTaskInfo& task) {
-        char* const szName = abi::__cxa_demangle(typeid(task).name(), nullptr, nullptr, nullptr);
-        text += Describe(std::string(szName).substr(std::string("pixora::").size()), task.eTaskID,
-                         task.eEffectVersion, task.eProcessMode == PROCESS_VIDEO);
-        std::free(szName);
+        text << task.eTaskID << 'v' << task.eEffectVersion
+             << (task.eProcessMode == PROCESS_VIDEO ? " film " : " ");
     };
     for (const auto& task : tasks) add(*task);
-    text += "|\n";
-    for (const auto& task : infoTasks) add(*task);
-    return text;
-}
-
-bool KnowsFilms(const std::string& className, int32_t nVersion) {
-    if (className == "CWhiteBalanceSetting" || className == "CLightInfoSetting") return true;
-    return nVersion >= 5 && (className == "CNoiseSetting" || className == "CHDRSetting");
-}
-
-// The newest version that has something of its own and is not above the one asked for. Empty: none.
-std::string Expected(const Row& row, int32_t nAskedVersion, bool bFilm) {
-    int32_t nVersion = std::clamp(nAskedVersion, 3, 8);
-    while (nVersion >= 3 && !row.made[nVersion - 3]) --nVersion;
-    if (nVersion < 3) return {};
-
-    std::string text;
-    std::istringstream made(row.made[nVersion - 3]);
-    for (std::string word; made >> word;) {
-        if (word == "|") {
-            text += "|\n";
-            continue;
-        }
-        if (word.starts_with("film:")) {
-            if (!bFilm) continue;
-            word.erase(0, 5);
-        }
-        const std::string className = word.substr(0, word.find_first_of("(@"));
-        const size_t nID = word.find('(');
-        text += Describe(className, nID == word.npos ? row.nTaskID : std::stoi(word.substr(nID + 1)),
-                         word.ends_with("@3") ? 3 : nVersion, bFilm && KnowsFilms(className, nVersion));
+    text << '|';
+    for (const auto& task : infoTasks) {
+        text << ' ';
+        add(*task);
     }
-    return text.find('|') == text.npos ? text + "|\n" : text;
+    return text.str();
 }
 
 // Every task has an effect.
@@ -165,29 +40,84 @@ TrTaskInfo Record(int32_t nTaskID, int32_t nVersion) {
     return info;
 }
 
-TEST(TaskTranslation, EveryTaskInEveryVersion) {
-    for (const Row& row : kRows) {
-        for (const int32_t nVersion : {0, 3, 4, 5, 6, 7, 8, 9, 100}) {
-            for (const bool bFilm : {false, true}) {
-                const std::string expected = Expected(row, nVersion, bFilm);
-                TaskList tasks, infoTasks;
-                EXPECT_EQ(TranslateTask(Record(row.nTaskID, nVersion), bFilm ? PROCESS_VIDEO : PROCESS_NORMAL,
-                                        tasks, infoTasks),
-                          expected.empty() ? S_FALSE : S_OK);
-                EXPECT_EQ(Describe(tasks, infoTasks), expected.empty() ? "|\n" : expected)
-                    << row.nTaskID << " in version " << nVersion;
-            }
-        }
+struct Translated {
+    TaskList tasks, infoTasks;
+    HRESULT hr;
+
+    explicit Translated(const TrTaskInfo& info, ProcessMode eMode = PROCESS_NORMAL)
+        : hr(TranslateTask(info, eMode, tasks, infoTasks)) {}
+};
+
+TEST(TaskTranslation, OneRecordMayMeanSeveralTasks) {
+    constexpr struct {
+        int32_t nTaskID, nVersion;
+        const char* szPhoto;
+        const char* szFilm = nullptr;  // null: the same
+    } kCases[] = {
+        {TASK_WHITE_BALANCE, INT32_MIN, "33v3 |", "33v3 film |"},
+        {TASK_WHITE_BALANCE, INT32_MAX, "33v4 |", "33v4 film |"},
+        {TASK_TONE, 3, "465v3 513v3 65v3 | 259v3 ", "465v3 513v3 65v3 | 259v3 film "},
+        {TASK_TONE, 5, "465v4 513v4 65v4 | 259v4 ", "465v4 513v4 65v4 | 259v4 film "},
+        {TASK_TONE, 7, "465v6 513v6 65v6 | 259v6 ", "465v6 513v6 65v6 | 259v6 film "},
+        {TASK_TONE, 9, "465v8 513v8 65v8 | 259v8 ", "465v8 513v8 65v8 | 259v8 film "},
+        {TASK_LIGHT, 8, "465v3 | 259v3 ", "465v3 | 259v3 film "},
+        {TASK_TONE_MASK, 3, "513v3 81v3 |"},
+        {TASK_TONE_MASK, 8, "513v4 81v3 |"},
+        {TASK_EXPOSURE_MASK, 8, "513v3 |"},
+        {TASK_CAMERA_CORRECT, 5, "513v3 609v3 |"},
+        {TASK_CAMERA_CORRECT, 7, "513v6 609v6 |"},
+        {TASK_CAMERA_CORRECT, 8, "753v8 609v8 |"},
+        {TASK_HDR, 4, "1049153v3 | 275v3 "},
+        {TASK_HDR, 8, "1049153v3 | 275v3 ", "71v5 1049153v3 film | 275v3 "},
+        {TASK_NOISE, 3, "37v3 1048737v3 |"},
+        {TASK_NOISE, 4, "37v4 117v4 1048737v4 |"},
+        {TASK_NOISE, 8, "37v5 117v5 1048737v5 |", "55v5 37v5 film 117v5 1048737v5 film |"},
+        {TASK_NOISE_MASK, 8, "1049073v5 |"},
+        {TASK_SHARPNESS, 8, "53v3 129v3 |"},
+        {TASK_VIGNETTE, 8, "69v3 177v3 |"},
+        {TASK_LENS_CORRECT, 8, "101v3 193v3 |"},
+        {TASK_LENS_BLUR_MASK, 8, "133v7 657v7 |"},
+        {TASK_SKIN_TONE, 8, "625v6 | 323v6 "},
+        {TASK_COLOR_SPLASH, 8, "705v8 | 355v8 "},
+        {TASK_COLOR_SPLASH_MASK, 8, "721v8 | 371v8 "},
+        {TASK_EYE_BAG_REMOVAL, 8, "56v7 | 339v7 "},
+        {TASK_SPOT_REMOVE, 8, "261v3 130v3 |"},
+        {TASK_OBJECT_REMOVE, 8, "149v3 178v3 |"},
+        {TASK_WRINKLE_REMOVE, 8, "149v3 178v3 |"},
+        {TASK_MESH_WARP, 8, "306v3 | 290v3 "},
+        {TASK_LIQUIFY, 8, "306v3 | 290v3 "},
+        {TASK_DETECT_AUTO_TONE, 8, "20v3 |"},
+    };
+    for (const auto& [nTaskID, nVersion, szPhoto, szFilm] : kCases) {
+        const TrTaskInfo record = Record(nTaskID, nVersion);
+        const Translated photo(record), film(record, PROCESS_VIDEO);
+        EXPECT_EQ(szPhoto, Describe(photo.tasks, photo.infoTasks)) << nTaskID;
+        EXPECT_EQ(szFilm ? szFilm : szPhoto, Describe(film.tasks, film.infoTasks)) << nTaskID;
     }
 }
 
-TEST(TaskTranslation, RefusesAllOtherIdentifiers) {
-    for (int32_t nTaskID = -1; nTaskID < 0x100400; nTaskID += nTaskID == 0x400 ? 0xFFC00 : 1) {
-        if (std::ranges::find(kRows, nTaskID, &Row::nTaskID) != std::end(kRows)) continue;
-        TaskList tasks, infoTasks;
-        EXPECT_EQ(TranslateTask(Record(nTaskID, 9), PROCESS_VIDEO, tasks, infoTasks), S_FALSE) << nTaskID;
-        EXPECT_TRUE(tasks.empty() && infoTasks.empty());
+// A host can push a step that comes with another task only if that is an adjustment of its own, which it gets
+// back.
+TEST(TaskTranslation, RefusesDerivedSteps) {
+    const auto isOwnAdjustment = [](const CBaseTaskInfo& step) {
+        TrTaskInfo answer;
+        return RoleOf(step.eTaskID) == TaskRole::Adjustment && SUCCEEDED(step.GetTrTaskInfo(answer));
+    };
+    size_t nSteps = 0;
+    for (const int32_t nFirst : {0, 0x100000}) {
+        for (int32_t nTaskID = nFirst; nTaskID < nFirst + 1024; ++nTaskID) {
+            Translated made(Record(nTaskID, EFFECT_VERSION_LATEST), PROCESS_VIDEO);
+            made.tasks.insert(made.tasks.end(), made.infoTasks.begin(), made.infoTasks.end());
+            EXPECT_EQ(made.tasks.empty() ? S_FALSE : S_OK, made.hr) << nTaskID;
+            for (const auto& step : made.tasks) {
+                if (!step->bDerived || step->eTaskID == TASK_LIGHT_INFO || isOwnAdjustment(*step)) continue;
+                EXPECT_EQ(S_FALSE, Translated(Record(step->eTaskID, EFFECT_VERSION_LATEST)).hr)
+                    << step->eTaskID;
+                ++nSteps;
+            }
+        }
     }
+    EXPECT_GT(nSteps, 0u);
 }
 
 TEST(TaskTranslation, LeavesOutWhatHasNoEffect) {
@@ -195,12 +125,8 @@ TEST(TaskTranslation, LeavesOutWhatHasNoEffect) {
         int32_t nTaskID, nVersion;
         const char* szExpected;
     } kCases[] = {
-        {65, 7, "CExposureSetting(513) version 6\nCToneSetting(65) version 6\n|\n"},
-        {465, 8, "|\n"},
-        {226, 8, "|\n"},
-        {529, 8, "|\n"},
-        {0x100241, 3, "|\n"},
-        {0x100241, 5, "|\n"},
+        {TASK_TONE, 7, "513v6 65v6 |"}, {TASK_LIGHT, 8, "|"}, {TASK_MESH_WARP, 8, "|"},
+        {TASK_LIQUIFY, 8, "|"},         {TASK_HDR, 3, "|"},   {TASK_HDR, 5, "|"},
     };
     for (const auto& [nTaskID, nVersion, szExpected] : kCases) {
         TrTaskInfo info;

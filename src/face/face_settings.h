@@ -186,8 +186,7 @@ struct CInternalEyeBagRemovalInfoSetting final
                  &TrTaskInfo::eyeBagRemovalSetting, TASK_EYE_BAG_REMOVAL_INFO> {
     static constexpr char kClassName[] = "CInternalEyeBagRemovalInfoSetting";
     static constexpr char kRecordName[] = "eyeBagRemovalSetting";
-
-    CInternalEyeBagRemovalInfoSetting() { bInfoTask = true; }
+    static constexpr bool kInfoTask = true;
 
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return S_OK; }
 };

@@ -95,6 +95,7 @@ namespace {
 
 struct CSetCropRotate final : CFinishTaskProcessor {
     using EngineType = CCropRotate;
+    using SettingType = CCropRotateSetting;
 
     static CropRegion RegionOf(const CBaseTaskInfo& task, const PicturePart& part) {
         const float angle = static_cast<const CBaseCropSetting&>(task).fAngle;

@@ -138,6 +138,7 @@ private:
 
 struct CSetPostVignette final : CFinishTaskProcessor {
     using EngineType = CPostVignette;
+    using SettingType = CVignetteSetting;
 
     bool IsNoEffect(const CBaseTaskInfo& task) const override {
         return !static_cast<const CVignetteSetting&>(task).ChangesPixels();

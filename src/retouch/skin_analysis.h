@@ -12,14 +12,13 @@ namespace pixora {
 // All that the skin depends on; the sliders that change its colour are no part of it.
 struct CSkinToneInfoSetting final : Setting<CSkinToneInfoSetting, CBaseMaskSettingArray,
                                             &TrTaskInfo::skinToneSetting, TASK_SKIN_TONE_INFO> {
+    static constexpr bool kInfoTask = true;
     static constexpr bool kVersionCounts = true;
 
     uint16_t OriColor[3] = {};
     float fRange = 0.0f;    // 0..100, how far from the dropper's a colour counts as skin
     int32_t nDropperX = 0;  // in the host's coordinates, since all buffers share the analysis
     int32_t nDropperY = 0;
-
-    CSkinToneInfoSetting() { bInfoTask = true; }
 
     static auto Parameters(auto& r) { return std::tie(r.OriColor, r.fRange, r.nDropperX, r.nDropperY); }
 
@@ -28,7 +27,6 @@ struct CSkinToneInfoSetting final : Setting<CSkinToneInfoSetting, CBaseMaskSetti
         Setting::ReadRecord(record);
         vecMaskType[0] = MASK_TYPE_BRUSH;
     }
-
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_INVALIDARG; }
 };
 

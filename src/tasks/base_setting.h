@@ -41,6 +41,7 @@ struct SettingHeader {
     SettingCategory eCategory = CATEGORY_NONE;
     int32_t eEffectVersion = EFFECT_VERSION_3;
     bool bInfoTask = false;  // measures the whole picture, so its render runs in one block
+    bool bDerived = false;   // a step that comes with the record of another task, each time that is pushed
     ProcessMode eProcessMode = PROCESS_NORMAL;
 };
 

@@ -23,6 +23,7 @@ template <class Engine, class Setting, class Data = void, class TaskData = BaseT
 class EffectTask : public CBaseTaskProcessor {
 public:
     using EngineType = Engine;
+    using SettingType = Setting;
 
     explicit EffectTask(const TaskKind& kind = kGlobalTask) : CBaseTaskProcessor(kind) {}
 

@@ -7,7 +7,7 @@ namespace pixora {
 // An analysis of the whole picture that has no parameters.
 template <class Self, TaskID kTask>
 struct PictureInfoSetting : Setting<Self, CBaseEffectSetting, nullptr, kTask> {
-    PictureInfoSetting() { this->bInfoTask = true; }
+    static constexpr bool kInfoTask = true;
 };
 
 }  // namespace pixora

@@ -13,6 +13,8 @@ HostRows OutputRows(const COutputBufferSetting& setting);
 // stays as it is.
 class CGetOutputBuffer final : public CBaseTaskProcessor {
 public:
+    using SettingType = COutputBufferSetting;
+
     CGetOutputBuffer() : CBaseTaskProcessor(TaskKind{}) {}
 
     bool IsInPlace() const override { return true; }

@@ -14,11 +14,13 @@
 #include <algorithm>
 #include <cmath>
 #include <concepts>
+#include <cstdint>
 #include <memory>
 #include <tuple>
 #include <type_traits>
 
 #include "tasks/base_setting.h"
+#include "tasks/task_role.h"
 
 namespace pixora {
 
@@ -117,20 +119,34 @@ template <class Self, class Base, auto kRecord, TaskID kTask, TaskID... kOtherTa
 struct Setting : Base {
     using Record = typename detail::RecordType<kRecord>::type;
     static constexpr auto kHostRecord = kRecord;
+    static constexpr bool kHasRecord = !std::is_null_pointer_v<Record>;
     static constexpr TaskID kTaskID = kTask;
 
-    // A class sets these to true where it
-    static constexpr bool kHasVideoMode = false;   // renders films in another way
-    static constexpr bool kVersionCounts = false;  // compares the effect version as a parameter
+    // What a class may say otherwise:
+    static constexpr bool kInfoTask = false;              // it measures the whole picture
+    static constexpr bool kVersionCounts = false;         // the effect version is compared as a parameter
+    static constexpr int32_t kVideoModeFrom = INT32_MAX;  // from this version on, films render in another way
 
-    Setting() { this->eTaskID = kTask; }
+    Setting() {
+        this->eTaskID = kTask;
+        this->bInfoTask = Self::kInfoTask;
+    }
+
+    // Whether a host that pushes the task means this setting by it. Derived steps it does not push.
+    static constexpr bool IsPushedAs(TaskID eTaskID) {
+        return kHasRecord && !Self::kInfoTask && RoleOf(eTaskID) != TaskRole::Internal &&
+               (eTaskID == kTask || ((eTaskID == kOtherTasks) || ...));
+    }
 
     static auto Parameters(auto&) { return std::tuple<>(); }
 
     void SetContext(const SourceFilterContext& context) {
         if (((context.eTaskID == kOtherTasks) || ...)) this->eTaskID = context.eTaskID;
         this->eEffectVersion = context.eEffectVersion;
-        if (Self::kHasVideoMode) this->eProcessMode = context.eProcessMode;
+        this->eProcessMode = ModeIn(context);
+    }
+    static ProcessMode ModeIn(const SourceFilterContext& context) {
+        return context.eEffectVersion >= Self::kVideoModeFrom ? context.eProcessMode : PROCESS_NORMAL;
     }
 
     // A class that reads more than its own record replaces Read, one with another layout than the host's
@@ -190,7 +206,6 @@ protected:
     const Self& self() const { return static_cast<const Self&>(*this); }
 
 private:
-    static constexpr bool kHasRecord = !std::is_null_pointer_v<Record>;
     static constexpr bool kHasMask =
         std::derived_from<Base, CBaseMaskSettingArray> && detail::HasMask<Record>;
 };

@@ -8,27 +8,10 @@
 namespace pixora {
 namespace {
 
-bool IsSingleInstance(TaskID task) {
-    switch (task) {
-        case TASK_GENERATE_SPOT:
-        case TASK_APPLY_SPOT:
-        case TASK_GENERATE_OBJECT:
-        case TASK_APPLY_OBJECT:
-        case TASK_GENERATE_WARP:
-        case TASK_APPLY_WARP:
-        // These come again with each push of their main task, and the render would take the oldest.
-        case TASK_NOISE_INFO:
-        case TASK_SHARPNESS_INFO:
-        case TASK_VIGNETTE_MASK:
-        case TASK_LENS_CORRECT_INFO:
-        case TASK_BLUR_INFO:
-        case TASK_VELMOR_DENOISE:
-        case TASK_VELMOR_HDR:
-        case TASK_RELEASE_DENOISE:
-            return true;
-        default:
-            return RoleOf(task) == TaskRole::Adjustment || RoleOf(task) == TaskRole::Query;
-    }
+// Of a derived step that stands twice in a list, the render would take the older one.
+bool IsSingleInstance(const CBaseTaskInfo& task) {
+    const TaskRole role = RoleOf(task.eTaskID);
+    return task.bDerived || role == TaskRole::Adjustment || role == TaskRole::Query;
 }
 
 ExecutionOrder OrderFor(const TaskList& tasks) {
@@ -69,7 +52,7 @@ HRESULT FindTaskById(TaskID eTaskID, TaskList& tasks, std::shared_ptr<CBaseTaskI
 }
 
 void AddOrReplaceTask(const std::shared_ptr<CBaseTaskInfo>& ptrTask, TaskList& tasks) {
-    if (IsSingleInstance(ptrTask->eTaskID)) {
+    if (IsSingleInstance(*ptrTask)) {
         const auto last = std::find_if(tasks.rbegin(), tasks.rend(), HasId(ptrTask->eTaskID));
         if (last != tasks.rend()) {
             // Caches compare their lists with this one, so the task they know must not change.

@@ -13,13 +13,13 @@ using testing::ElementsAre;
 using testing::ElementsAreArray;
 
 struct Noise final : Setting<Noise, CSimpleEffectSetting, nullptr, TASK_NOISE_INFO> {
-    explicit Noise(int32_t amount) : nAmount(amount) {}
+    explicit Noise(int32_t amount) : nAmount(amount) { bDerived = true; }
     int32_t nAmount;
 };
 
 // Collects what is pushed, as spots do.
 struct Spots final : Setting<Spots, CSimpleEffectSetting, nullptr, TASK_GENERATE_SPOT> {
-    explicit Spots(int32_t spot) : spots{spot} {}
+    explicit Spots(int32_t spot) : spots{spot} { bDerived = true; }
     std::vector<int32_t> spots;
 
     static auto Parameters(auto& r) { return std::tie(r.spots); }

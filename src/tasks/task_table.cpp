@@ -9,7 +9,7 @@
 namespace pixora {
 
 const TaskRow* TaskTable::Find(TaskID task, int32_t version, TwinRows twins) const {
-    const int32_t highest = std::clamp<int32_t>(version, EFFECT_VERSION_3, EFFECT_VERSION_8);
+    const int32_t highest = KnownVersion(version);
     const TaskRow* best = nullptr;
     for (const TaskRows& rows : m_rows) {
         for (const TaskRow& row : rows) {

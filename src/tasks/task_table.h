@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -9,6 +10,7 @@
 #include <vector>
 
 #include "tasks/effect.h"
+#include "tasks/setting.h"
 #include "tasks/task_processor.h"
 
 namespace pixora {
@@ -23,6 +25,7 @@ enum class TwinRows { None, Portable, All };
 // One way to run a task. The rows of an effect stand in its own file.
 struct TaskRow {
     using MakeCache = std::shared_ptr<CBaseDataCache> (*)();
+    using FromRecord = std::shared_ptr<CBaseTaskInfo> (*)(const TrTaskInfo&, const SourceFilterContext&);
 
     TaskID eTaskID;
     int32_t nVersion;  // the first effect version that looks like this
@@ -32,6 +35,7 @@ struct TaskRow {
     TaskID eLinkedTask = TASK_NONE;                // the information task whose record the task builds on
     bool bIntelOnly = false;                       // OpenCL devices of other makers get the CPU row
     MakeCache makeCache = nullptr;
+    FromRecord makeSetting = nullptr;  // of the host's record; null: no host pushes the task as this setting
 };
 using TaskRows = std::span<const TaskRow>;
 
@@ -54,6 +58,15 @@ constexpr TaskRow MakeTaskRow(TaskID task, int32_t version, TaskDevice device = 
         row.makeEngine = []() -> std::unique_ptr<CBaseEffect> { return std::make_unique<Engine>(); };
     }
     if constexpr (requires { typename Task::Cache; }) row.makeCache = MakeDataCache<typename Task::Cache>;
+    if constexpr (requires { requires Task::SettingType::kHasRecord; }) {
+        using Setting = typename Task::SettingType;
+        if (Setting::IsPushedAs(task)) {
+            row.makeSetting = [](const TrTaskInfo& info,
+                                 const SourceFilterContext& context) -> std::shared_ptr<CBaseTaskInfo> {
+                return MakeSetting<Setting>(info, context);
+            };
+        }
+    }
     return row;
 }
 
@@ -62,14 +75,21 @@ constexpr TaskRow IntelOnly(TaskRow row) {
     return row;
 }
 
+// Versions below and above those that there are count as the nearest.
+constexpr int32_t KnownVersion(int32_t nVersion) {
+    return std::clamp<int32_t>(nVersion, EFFECT_VERSION_3, EFFECT_VERSION_LATEST);
+}
+
 // All tasks that the engine can run.
 class TaskTable {
 public:
     explicit TaskTable(std::vector<TaskRows> rows) : m_rows(std::move(rows)) {}
 
     // The row with the highest version that is not above the task's; its twin first, if that can be taken.
-    // Versions count as 3 to 8. Null: the task is skipped.
+    // Null: the task is skipped.
     const TaskRow* Find(TaskID task, int32_t version, TwinRows twins = TwinRows::None) const;
+
+    std::span<const TaskRows> Rows() const { return m_rows; }
 
     // Takes out the information tasks on which none of the tasks builds.
     void DropUnlinked(TaskList& infoTasks, const TaskList& tasks) const;

@@ -19,6 +19,17 @@ struct CountedTask final : EffectTask<CountedEngine, CNoSettingTask> {
     HRESULT Process(const Call&) const override { return S_OK; }
 };
 
+TEST(TaskTable, FindsTheNewestRowUpToAVersion) {
+    static constexpr TaskRow kRows[] = {MakeTaskRow<CountedTask>(TASK_TONE, EFFECT_VERSION_LATEST),
+                                        MakeTaskRow<CountedTask>(TASK_TONE, EFFECT_VERSION_4)};
+    const TaskTable table({kRows});
+    for (const int32_t nVersion : {INT32_MIN, 3}) EXPECT_EQ(nullptr, table.Find(TASK_TONE, nVersion));
+    for (const int32_t nVersion : {4, EFFECT_VERSION_LATEST - 1})
+        EXPECT_EQ(&kRows[1], table.Find(TASK_TONE, nVersion));
+    for (const int32_t nVersion : {int32_t{EFFECT_VERSION_LATEST}, INT32_MAX})
+        EXPECT_EQ(&kRows[0], table.Find(TASK_TONE, nVersion));
+}
+
 // A query on another thread may make a processor just before the host releases the engines.
 TEST(TaskTable, AReleasedEngineLastsAsLongAsItsProcessors) {
     static constexpr TaskRow kRows[] = {MakeTaskRow<CountedTask>(TASK_TONE, EFFECT_VERSION_3)};

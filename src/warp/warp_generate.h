@@ -12,10 +12,10 @@ namespace pixora {
 // All warps of a picture. They become one field of displacements, which the blocks then follow.
 struct CWarpGenerateSetting final
     : Setting<CWarpGenerateSetting, CBaseEffectSetting, nullptr, TASK_GENERATE_WARP> {
+    static constexpr bool kInfoTask = true;
+
     std::vector<CMeshWarpSetting> vecMeshSetting;
     std::vector<CLiquifySetting> vecLiquifySetting;
-
-    CWarpGenerateSetting() { bInfoTask = true; }
 
     static auto Parameters(auto& r) { return std::tie(r.vecMeshSetting, r.vecLiquifySetting); }
 

@@ -48,10 +48,8 @@ struct CMaskColorsplashSetting final
 // Finds the picked colour in the whole picture before the blocks render.
 template <class Self, auto kRecord, TaskID kTask>
 struct DropperInfoSetting : DropperSetting<Self, CBaseMaskSettingArray, kRecord, kTask> {
+    static constexpr bool kInfoTask = true;
     static constexpr bool kVersionCounts = true;
-
-    DropperInfoSetting() { this->bInfoTask = true; }
-
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_INVALIDARG; }
 
     // What is found does not depend on the hue shift.

@@ -15,7 +15,7 @@ namespace pixora {
 struct CWhiteBalanceSetting final : Setting<CWhiteBalanceSetting, CBaseEffectSetting,
                                             &TrTaskInfo::whiteBalanceSetting, TASK_WHITE_BALANCE> {
     static constexpr bool kVersionCounts = true;
-    static constexpr bool kHasVideoMode = true;
+    static constexpr int32_t kVideoModeFrom = EFFECT_VERSION_3;
 
     int32_t nWhitePointTemperature = 5000;  // as shot, kelvin
     int32_t nWhitePointTint = 0;

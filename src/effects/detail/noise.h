@@ -19,7 +19,7 @@ namespace pixora {
 struct CNoiseSetting final
     : Setting<CNoiseSetting, CSimpleEffectSetting, &TrTaskInfo::noiseSetting, TASK_NOISE, TASK_NOISE_INFO> {
     static constexpr bool kVersionCounts = true;
-    static constexpr bool kHasVideoMode = true;
+    static constexpr int32_t kVideoModeFrom = EFFECT_VERSION_5;
 
     int32_t nLAmount = 0;      // luminance, 0..100
     int32_t nLHostValue1 = 0;  // kept for the host, as the other host values
@@ -48,7 +48,7 @@ struct CNoiseSetting final
 struct CMaskNoiseSettingArray final
     : MaskedSetting<CMaskNoiseSettingArray, &TrTaskInfo::noiseMaskSetting, TASK_NOISE_MASK, CNoiseSetting> {
     static constexpr bool kVersionCounts = true;
-    static constexpr bool kHasVideoMode = true;
+    static constexpr int32_t kVideoModeFrom = EFFECT_VERSION_5;
     static constexpr bool kOwnsEntries = true;
 
     // Each mask is denoised by its own setting, which says in which version and mode.

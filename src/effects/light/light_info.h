@@ -13,7 +13,7 @@
 namespace pixora {
 
 struct CLightInfoSetting final : PictureInfoSetting<CLightInfoSetting, TASK_LIGHT_INFO> {
-    static constexpr bool kHasVideoMode = true;
+    static constexpr int32_t kVideoModeFrom = EFFECT_VERSION_3;
 };
 
 // A hill of the histogram. It is found as a valley of the negated slope, and named so.

@@ -82,11 +82,11 @@ private:
 
 // Exposure in EV that comes with the camera correction.
 struct CCameraCorrectExpSetting final
-    : Setting<CCameraCorrectExpSetting, CBaseEffectSetting, &TrTaskInfo::cameraCorrectSetting,
-              TASK_CAMERA_CORRECT_EXPOSURE> {
+    : Setting<CCameraCorrectExpSetting, CBaseEffectSetting, nullptr, TASK_CAMERA_CORRECT_EXPOSURE> {
     double dExposure = 0.0;
 
     static auto Parameters(auto& r) { return std::tie(r.dExposure); }
+    void Read(const TrTaskInfo& info) { dExposure = info.cameraCorrectSetting.dExposure; }
 
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
 };

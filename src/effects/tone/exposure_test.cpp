@@ -26,7 +26,9 @@ TEST(Exposure, Setting) {
     ExpectSettingWorks<CExposureSetting>({.nRead = 8}, [](TrTaskInfo& info) {
         info.toneSetting.dExposure = info.toneMaskSetting.dExposure = 1.5;
     });
-    ExpectSettingWorks<CCameraCorrectExpSetting>({.nRead = 0, .nCompared = 8});
+    ExpectSettingWorks<CCameraCorrectExpSetting>({.nRead = 0, .nCompared = 8}, [](TrTaskInfo& info) {
+        FillRecord(info, &TrTaskInfo::cameraCorrectSetting);
+    });
 }
 
 TEST(Exposure, ComesFromTheTaskAndGoesBackToBothPlaces) {

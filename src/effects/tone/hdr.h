@@ -7,7 +7,7 @@ namespace pixora {
 
 // HDRSetting of task_info.h says what the values mean.
 struct CHDRSetting final : Setting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo::hdrSetting, TASK_HDR> {
-    static constexpr bool kHasVideoMode = true;
+    static constexpr int32_t kVideoModeFrom = EFFECT_VERSION_5;
 
     int32_t nHdrParam1 = 0;   // 0..100
     int32_t nHdrParam2 = 1;   // 1..50
