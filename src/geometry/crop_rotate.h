@@ -11,6 +11,11 @@ namespace pixora {
 struct CCropRotateSetting final
     : Setting<CCropRotateSetting, CBaseCropSetting, &TrTaskInfo::cropRotateSetting, TASK_CROP_ROTATE> {
     static auto Parameters(auto& r) { return Region(r); }
+
+    void ScaleBy(const Scale& scale) override {
+        scale.Places(nLeft, nTop);
+        scale.Sizes(nWidth, nHeight);
+    }
 };
 
 // The rectangle is turned about its top left corner, so that with a positive angle the picture turns

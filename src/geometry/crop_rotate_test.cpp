@@ -163,5 +163,17 @@ TEST(CropRotate, RepeatsTheBorderOrRefuses) {
     EXPECT_EQ(E_POINTER, CCropRotate().CropRotate(HostRows(), {}, source.Rows()));
 }
 
+TEST(CropRotate, IsCountedInPixelsOfTheBuffer) {
+    CCropRotateSetting crop;
+    static_cast<CropRegion&>(crop) = {30, 101, 98, 5999, 1};
+    const auto scaled = [&](float fScale) {
+        const CropRegion region = Scaled(crop, fScale);
+        return std::tuple(region.fAngle, region.nLeft, region.nTop, region.nWidth, region.nHeight);
+    };
+    EXPECT_EQ(std::tuple(30.0f, 101, 98, 5999, 1), scaled(1));
+    EXPECT_EQ(std::tuple(30.0f, 51, 49, 3000, 1), scaled(2));
+    EXPECT_EQ(std::tuple(30.0f, 25, 25, 1500, 1), scaled(4));
+}
+
 }  // namespace
 }  // namespace pixora

@@ -35,6 +35,8 @@ struct CLensCorrectSetting final
         return std::tuple_cat(Amounts(r), Profile(r.params1), Profile(r.params2));
     }
 
+    bool IsSeenByDetections() const override { return false; }
+
     bool IsNoEffect() const override {
         const LensPolynomial* polynomials[] = {&params1.distortion, &params1.chromaticRed,
                                                &params1.chromaticBlue, &params1.vignetting};

@@ -30,6 +30,8 @@ struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &T
 
     bool HasSameParameters(const CVignetteSetting& other) const { return Look(*this) == Look(other); }
 
+    bool IsSeenByDetections() const override { return false; }
+
     // A value out of range switches the vignette off.
     bool ChangesPixels() const {
         return nAmount != 0 && IsWithin(nAmount, -100, 100) && IsWithin(nMidpoint, 0, 100) &&

@@ -74,32 +74,12 @@ void AddStrokePoint(const BrushPointInfo& point, const RecordTarget& target, Bru
 
 // ---- Renders ----
 
-// Whatever the host says, some tasks begin with a full mask and some with an empty one.
-std::optional<bool> InverseFor(TaskID eTaskID) {
-    switch (eTaskID) {
-        case TASK_GRAIN:
-        case TASK_BLACK_WHITE_MASK:
-        case TASK_BLUR_MASK:
-        case TASK_BW_TINT:
-        case TASK_LENS_BLUR_MASK:
-            return true;
-        case TASK_SKIN_TONE_INFO:
-        case TASK_TOOTH_WHITENING:
-        case TASK_DODGE_BURN:
-        case TASK_COLOR_SPLASH_INFO:
-        case TASK_COLOR_SPLASH_MASK_INFO:
-        case TASK_SKIN_SMOOTH:
-            return false;
-        default:
-            return {};
-    }
-}
-
 // Of two tasks that name one mask, the later decides.
 std::map<int32_t, bool> InversesOfTasks(const TaskList& tasks) {
     std::map<int32_t, bool> inverses;
     for (const auto& task : tasks) {
-        const std::optional<bool> inverse = InverseFor(task->eTaskID);
+        if (task->eCategory != CATEGORY_MASK_ARRAY) continue;
+        const auto inverse = static_cast<const CBaseMaskSettingArray&>(*task).HasInverseBrush();
         if (!inverse) continue;
         for (const MaskName& name : MasksOf(*task)) {
             if (name.eType == MASK_TYPE_BRUSH) inverses[name.nMaskID] = *inverse;

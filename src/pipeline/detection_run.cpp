@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <span>
 
 #include "effects/tone/exposure.h"
 #include "pipeline/image.h"
@@ -11,54 +10,27 @@
 #include "retouch/spot_source.h"
 #include "runtime/rect.h"
 #include "tasks/detection_task.h"
+#include "tasks/task_role.h"
 
 namespace pixora {
 namespace {
 
-// No detection sees noise removal, the optics, grain or the crop, or moves the state of a film.
-constexpr TaskID kAlwaysExcluded[] = {
-    TASK_NOISE,
-    TASK_NOISE_INFO,
-    TASK_RELEASE_DENOISE,
-    TASK_BLUR_INFO,
-    TASK_VIGNETTE,
-    TASK_VIGNETTE_MASK,
-    TASK_SHARPNESS,
-    TASK_SHARPNESS_INFO,
-    TASK_LENS_CORRECT,
-    TASK_LENS_CORRECT_INFO,
-    TASK_GRAIN,
-    TASK_CROP_ROTATE,
-    TASK_VELMOR_NEW_SEGMENT,
-    TASK_VELMOR_PROPERTY,
-    TASK_VELMOR_DENOISE,
-    TASK_VELMOR_HDR,
-};
-
-// The reduced picture has neither the places nor the masks of the buffer.
-constexpr TaskID kLocalTools[] = {
-    TASK_GENERATE_SPOT, TASK_APPLY_SPOT, TASK_GENERATE_OBJECT,  TASK_APPLY_OBJECT,
-    TASK_GENERATE_WARP, TASK_APPLY_WARP, TASK_RED_EYE_RECOVERY,
-};
-
-bool IsAmong(const CBaseTaskInfo& task, std::span<const TaskID> ids) {
-    return std::ranges::count(ids, task.eTaskID) > 0;
+// The state of a film stays as it is, too.
+bool IsSeen(const CBaseTaskInfo& task) {
+    return !IsOneShot(task) && RoleOf(task.eTaskID) != TaskRole::Library && task.IsSeenByDetections();
 }
 
-// Exposure stays, without its masks.
+// The reduced picture has neither the places nor the masks of the buffer.
 void DropLocalTasks(TaskList& tasks) {
-    std::erase_if(tasks, [](const auto& task) {
-        return IsAmong(*task, kLocalTools) ||
-               (task->eCategory == CATEGORY_MASK_ARRAY && task->eTaskID != TASK_EXPOSURE_MASK);
-    });
     for (auto& task : tasks) {
-        if (task->eTaskID != TASK_EXPOSURE_MASK) continue;
-        const auto exposure = std::static_pointer_cast<CExposureSetting>(task->DeepCopy());
-        exposure->vecMaskSetting.clear();
-        exposure->vecMaskType.clear();
-        exposure->vecMaskID.clear();
-        task = exposure;
+        const TaskRole role = RoleOf(task->eTaskID);
+        if (task->eCategory == CATEGORY_MASK_ARRAY) {
+            task = static_cast<const CBaseMaskSettingArray&>(*task).WithoutMasks();
+        } else if (role == TaskRole::Tool || role == TaskRole::Internal) {
+            task = nullptr;
+        }
     }
+    std::erase(tasks, nullptr);
 }
 
 // The user's own exposure is what automatic tone proposes: with it, a second click would undo the first.
@@ -79,8 +51,7 @@ HRESULT Run(Renderer& renderer, RenderRequest edits, TaskID id, int32_t nVersion
     RenderRequest request{edits.region, std::move(edits.tasks), std::move(edits.infoTasks), edits.pSource};
     request.bThroughFaces = id == TASK_DETECT_RED_EYE;  // red eyes are mended on that picture
     TaskList& tasks = request.tasks;
-    std::erase_if(tasks,
-                  [](const auto& task) { return IsOneShot(*task) || IsAmong(*task, kAlwaysExcluded); });
+    std::erase_if(tasks, [](const auto& task) { return !IsSeen(*task); });
     tasks.push_back(std::make_shared<CDetectionSetting<Answer>>(id, nVersion, fresh));
     SortTasks(tasks);
     tasks.erase(std::next(FindTask(tasks, id)), tasks.end());

@@ -8,17 +8,15 @@
 namespace pixora {
 namespace {
 
-// Answers are about the whole region. The maps for picking a colour stay as the last full render left them.
-bool NeedsWholeRegion(const CBaseTaskInfo& task) {
-    const TaskID id = task.eTaskID;
-    return IsOneShot(task) && id != TASK_OUTPUT_BUFFER && id != TASK_HSL_TAT_MAP &&
-           id != TASK_TONE_CURVE_TAT_MAP;
+// Answers are about the whole region. Maps of pixels stay as the last full render left them.
+bool AsksWholeRegion(const CBaseTaskInfo& task) {
+    return IsOneShot(task) && task.eTaskID != TASK_OUTPUT_BUFFER && MapCacheOf(task.eTaskID) == NO_CACHE;
 }
 
 // Where a change of the task's input shows in its output. None for a task that moves pixels.
 std::optional<MVRECT> Spread(const PlannedTask& task, const SourceInfo& source, const MVRECT& changed) {
     if (changed.IsEmpty()) return changed;
-    if (task.ID() == TASK_APPLY_WARP) return {};  // it rounds what it reads, and so may seem to move nothing
+    if (task.processor->Kind().bMovesPixels) return {};
     const MVRECT picture = source.source.Rect();
     const MVRECT spread = GrowWithin(changed, task.processor->GetOverlapSize(source, *task.setting), picture);
     if (task.processor->IsInPlace()) return spread;
@@ -68,10 +66,10 @@ bool FastMask::HasOnlyMoreDabs(const Recipe& now) const {
 }
 
 std::optional<MVRECT> FastMask::FindSubRegion(const RenderPlan& plan, const SourceInfo& source) const {
+    const auto needsWhole = [](const PlannedTask& task) { return task.processor->Kind().bWholeRegion; };
     if (!m_recipe ||
-        std::ranges::any_of(plan.tasks, [](const auto& task) { return NeedsWholeRegion(*task); }) ||
-        std::ranges::count(plan.blockTasks, TASK_NOISE, &PlannedTask::ID) > 0 ||
-        !HasOnlyMoreDabs(RecipeOf(plan, source)))
+        std::ranges::any_of(plan.tasks, [](const auto& task) { return AsksWholeRegion(*task); }) ||
+        std::ranges::any_of(plan.blockTasks, needsWhole) || !HasOnlyMoreDabs(RecipeOf(plan, source)))
         return {};
 
     MVRECT changed;

@@ -4,7 +4,6 @@
 
 #include "pipeline/face_run.h"
 #include "pipeline/render_plan.h"
-#include "pipeline/scale_task.h"
 #include "runtime/guarded.h"
 #include "runtime/task_names.h"
 
@@ -19,8 +18,9 @@ CImage::CImage(const ImageProperty& property, WorkingPicture picture, float fRat
 
 HRESULT CImage::PushTasks(const TaskList& tasks, const TaskList& infoTasks) {
     std::lock_guard lock(m_lock);
+    const Scale scale(m_renderer.Source().fHostScale);
     for (const auto& task : tasks) {
-        ScaleTaskInfo(*task, m_renderer.Source().fHostScale);
+        if (scale.HostPixels() != 1.0f) task->ScaleBy(scale);
         AddOrReplaceTask(task, m_ptrTaskInfos);
         SortTasks(m_ptrTaskInfos);
         DbgLog("PushTask: (%s)", GetTaskName(task->eTaskID).c_str());

@@ -31,11 +31,14 @@ Points Dab(int32_t x, int32_t y, bool bColorAware = false, MaskRef brush = kBrus
 
 // A mask task without parameters, which leaves the picture as it is.
 struct NamingSetting final : Setting<NamingSetting, CBaseMaskSettingArray, nullptr, TASK_NONE> {
-    NamingSetting(TaskID task, MaskRef mask) {
+    std::optional<bool> inverse;
+
+    NamingSetting(TaskID task, MaskRef mask, std::optional<bool> bInverse = {}) : inverse(bInverse) {
         eTaskID = task;
         bInfoTask = task == kInfo;
         AddMask(mask);
     }
+    std::optional<bool> HasInverseBrush() const override { return inverse; }
 };
 
 TEST(MasksInRenders, ExposureAndOverlayFollowTheMask) {
@@ -133,21 +136,21 @@ TEST(MasksInRenders, OneRecordLiesOnTheSameThingsInEveryBuffer) {
 
 TEST(MasksInRenders, SomeTasksDecideHowTheirBrushStarts) {
     Easel easel(Black(), {RUN_CACHE_IMAGE});
-    const auto outside = [&](TaskID other, MaskRef itsMask) {
+    const auto outside = [&](std::optional<bool> bInverse, MaskRef itsMask) {
         const TaskList tasks{Exposing({kBrush}, 0), Showing(kBrush),
-                             std::make_shared<NamingSetting>(other, itsMask)};
+                             std::make_shared<NamingSetting>(TASK_GRAIN, itsMask, bInverse)};
         easel.Render(tasks);
         return MaskAt(easel.Render(tasks), 100, 100);
     };
-    EXPECT_EQ(4095, outside(TASK_GRAIN, kBrush));  // which was never sent
+    EXPECT_EQ(4095, outside(true, kBrush));  // which was never sent
     EXPECT_EQ(E_INVALIDARG, easel.Render({Showing(kBrush)}, easel.Blank()));
     easel.Paint({});
-    EXPECT_EQ(0, outside(TASK_GRAIN, kGradient));
-    EXPECT_EQ(4095, outside(TASK_GRAIN, kBrush));
-    EXPECT_EQ(0, outside(TASK_TONE_MASK, kBrush));
+    EXPECT_EQ(0, outside(true, kGradient));
+    EXPECT_EQ(4095, outside(true, kBrush));
+    EXPECT_EQ(0, outside({}, kBrush));
     easel.Paint({}, true);
-    EXPECT_EQ(0, outside(TASK_DODGE_BURN, kBrush));
-    EXPECT_EQ(4095, outside(TASK_DODGE_BURN, kOtherBrush));
+    EXPECT_EQ(0, outside(false, kBrush));
+    EXPECT_EQ(4095, outside(false, kOtherBrush));
 }
 
 // ---- Caches ----

@@ -16,16 +16,13 @@
 namespace pixora {
 namespace {
 
-bool IsFinish(TaskID task) {
-    return task == TASK_CROP_ROTATE || task == TASK_POST_VIGNETTE;
+bool IsFinish(const PlannedTask& task) {
+    return task.ID() == TASK_CROP_ROTATE || dynamic_cast<const CFinishTaskProcessor*>(task.processor);
 }
 
-// A query for a map of pixels keeps the picture as it is at its place.
 std::shared_ptr<CBaseTaskInfo> AsItRuns(const std::shared_ptr<CBaseTaskInfo>& task) {
-    if (task->eTaskID == TASK_HSL_TAT_MAP) return std::make_shared<CCacheBufferSetting>(TAT_MAP_CACHE);
-    if (task->eTaskID == TASK_TONE_CURVE_TAT_MAP)
-        return std::make_shared<CCacheBufferSetting>(TONE_CURVE_MAP_CACHE);
-    return task;
+    const ImageCacheType eMap = MapCacheOf(task->eTaskID);
+    return eMap == NO_CACHE ? task : std::make_shared<CCacheBufferSetting>(eMap);
 }
 
 ROI RegionOf(const CropRegion& crop) {
@@ -159,7 +156,7 @@ void RenderPlanner::m_fnSplitTaskList(RenderPlan& plan, TaskList& tail) const {
             plan.output = static_cast<const COutputBufferSetting&>(*setting);
         } else if (stage == TaskStage::Tail) {
             plan.tail.push_back(task);
-        } else if (IsFinish(task.ID()) || !tail.empty()) {
+        } else if (IsFinish(task) || !tail.empty()) {
             if (!task.processor || !task.processor->IsNoEffect(*setting)) tail.push_back(setting);
         } else if (stage != TaskStage::Block) {
             if (std::ranges::count(plan.front, task.ID(), &PlannedTask::ID) == 0) plan.front.push_back(task);
@@ -250,11 +247,11 @@ HRESULT RenderPlanner::PlanFinish(const ROI& region, const TaskList& tail, Rende
     const bool bWhole = IsWhole(region);
     const CropRegion* pCrop = nullptr;
     for (const auto& task : tail) {
-        if (!IsFinish(task->eTaskID)) continue;
-        const auto* processor =
-            dynamic_cast<const CFinishTaskProcessor*>(m_image.factory.GetTaskProcesor(*task));
+        const PlannedTask planned = PlanTask(task);
+        if (!IsFinish(planned)) continue;
+        const auto* processor = dynamic_cast<const CFinishTaskProcessor*>(planned.processor);
         if (!processor) return E_FAIL;
-        if (task->eTaskID == TASK_POST_VIGNETTE) {
+        if (task->eTaskID != TASK_CROP_ROTATE) {
             if (pCrop) CHECK_HR(CheckCrop(*pCrop));  // its size is that of the vignette
             if (pCrop && !Contains({0, 0, part.nWidth, part.nHeight}, part.rect)) {
                 const CropRegion& crop = *pCrop;
@@ -311,7 +308,7 @@ HRESULT RenderPlanner::CheckOutput(const RenderPlan& plan) const {
     const bool bFits = plan.finish.empty()
                            ? output.nWidth >= result.Width() && output.nHeight >= result.Height()
                            : output.nWidth == result.Width() && output.nHeight == result.Height();
-    if (!bFits && !plan.finish.empty() && plan.finish.back().setting->eTaskID == TASK_POST_VIGNETTE) {
+    if (!bFits && !plan.finish.empty() && plan.finish.back().setting->eTaskID != TASK_CROP_ROTATE) {
         DbgLog(
             "[PostCropVignette] output buffer mismatch error! post-vignette setting (l,t,r,b) = "
             "(%d, %d, %d, %d) output buffer setting (w,h) = (%d, %d)",

@@ -21,6 +21,13 @@ struct CObjectGenerateSetting final
         Add(info.eTaskID == TASK_WRINKLE_REMOVE ? info.wrinkleSetting : info.objectSetting);
     }
 
+    void ScaleBy(const Scale& scale) override {
+        for (TrObjectInfo& object : vecMaskSetting) {
+            scale.Places(object.nSelectX, object.nSelectY, object.nShiftX, object.nShiftY);
+            scale.Sizes(object.nSelectWidth, object.nSelectHeight, object.nShiftWidth, object.nShiftHeight);
+        }
+    }
+
     // An object that comes again with the same mask takes the place of its earlier version.
     HRESULT MergeFrom(const CBaseTaskInfo* other) override {
         const auto* newer = SameTask(other);

@@ -62,5 +62,16 @@ TEST(Object, RectanglesKeepWhatLandsInThePicture) {
     EXPECT_EQ((PatchRects{{0, 0, 42, 42}, {10, 10, 31, 31}}), record.Rects());
 }
 
+TEST(Object, IsFoundOnAPreview) {
+    CObjectGenerateSetting objects;
+    objects.vecMaskSetting.push_back({TASK_BRUSH, 7, 100, 200, 1, 40, 5, 300, 400, 40, 1, 6});
+    const TrObjectInfo object = Scaled(objects, 4).vecMaskSetting[0];
+    EXPECT_EQ(std::tuple(7, 25, 50, 1, 10, 5),
+              std::tuple(object.nMaskID, object.nSelectX, object.nSelectY, object.nSelectWidth,
+                         object.nSelectHeight, object.nReserved0));
+    EXPECT_EQ(std::tuple(75, 100, 10, 1, 6), std::tuple(object.nShiftX, object.nShiftY, object.nShiftWidth,
+                                                        object.nShiftHeight, object.nReserved1));
+}
+
 }  // namespace
 }  // namespace pixora

@@ -32,6 +32,10 @@ struct CRedEyeRecoverySetting final : Setting<CRedEyeRecoverySetting, CSimpleEff
         return std::tie(r.nCx, r.nCy, r.nMajor, r.nMinor, r.fAngle, r.dWorkValue1, r.dWorkValue2, r.nOutMajor,
                         r.nOutMinor, r.nDarkenLevel, r.dAveLumi, r.nDetectionLevel);
     }
+
+    void ScaleBy(const Scale& scale) override {
+        scale.Places(nCx, nCy, nMajor, nMinor, nOutMajor, nOutMinor);
+    }
 };
 
 // With the weights of sRGB, in whatever space the values are.

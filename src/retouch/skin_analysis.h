@@ -27,6 +27,8 @@ struct CSkinToneInfoSetting final : Setting<CSkinToneInfoSetting, CBaseMaskSetti
         Setting::ReadRecord(record);
         vecMaskType[0] = MASK_TYPE_BRUSH;
     }
+
+    std::optional<bool> HasInverseBrush() const override { return false; }
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_INVALIDARG; }
 };
 

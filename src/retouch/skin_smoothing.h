@@ -13,6 +13,8 @@ struct CSkinSmoothSetting final
     int32_t nLevel = 0;   // 0..100, larger values smooth coarser structures
 
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.nLevel); }
+
+    std::optional<bool> HasInverseBrush() const override { return false; }
 };
 
 // Cancels, channel by channel, the detail that lies between a small and a large blur. Pores and shading stay,

@@ -42,6 +42,13 @@ struct CSpotGenerateSetting final
 
     void Read(const TrTaskInfo& info) { vecSpotSetting.emplace_back().ReadRecord(info.spotSetting); }
 
+    void ScaleBy(const Scale& scale) override {
+        for (CSpotRemoveSetting& spot : vecSpotSetting) {
+            scale.Places(spot.nSrcX, spot.nSrcY, spot.nDstX, spot.nDstY, spot.nFeather);
+            scale.Sizes(spot.nRadius);
+        }
+    }
+
     HRESULT MergeFrom(const CBaseTaskInfo* other) override {
         const auto* newer = SameTask(other);
         if (!newer) return E_INVALIDARG;

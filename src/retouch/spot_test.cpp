@@ -69,5 +69,16 @@ TEST(Spot, TheTaskClonesInTheBufferThatItIsGiven) {
     EXPECT_TRUE(rig.Processor(*empty).IsNoEffect(*empty));
 }
 
+TEST(Spot, IsFoundOnAPreview) {
+    CSpotGenerateSetting spots;
+    CSpotRemoveSetting& spot = spots.vecSpotSetting.emplace_back();
+    std::tie(spot.nSrcX, spot.nSrcY, spot.nDstX, spot.nDstY, spot.nRadius, spot.nOpacity, spot.nFeather) =
+        std::tuple(100, 200, 300, 402, 1, 90, 8);
+    const CSpotRemoveSetting moved = Scaled(spots, 4).vecSpotSetting[0];
+    EXPECT_EQ(std::tuple(25, 50, 75, 101, 1, 90, 2),
+              std::tuple(moved.nSrcX, moved.nSrcY, moved.nDstX, moved.nDstY, moved.nRadius, moved.nOpacity,
+                         moved.nFeather));
+}
+
 }  // namespace
 }  // namespace pixora

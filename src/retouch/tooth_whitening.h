@@ -13,6 +13,8 @@ struct CMaskToothSetting final
     int32_t nThreshold = -1;  // 0..65535, darker pixels stay as they are; negative switches the task off
 
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.nThreshold); }
+
+    std::optional<bool> HasInverseBrush() const override { return false; }
 };
 
 // Takes saturation away, then brightens what is lighter than the threshold. Only in the working space. All

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "pixora/masks.h"
 #include "pixora/result.h"
 #include "pixora/task_info.h"
+#include "tasks/scale.h"
 
 namespace pixora {
 
@@ -53,8 +55,17 @@ struct CBaseTaskInfo : SettingHeader {
     // Same task with the same parameters. Most classes leave out the effect version.
     virtual bool IsEqual(const CBaseTaskInfo*) const { return false; }
 
+    // Brings places and sizes from the host's coordinates to those of a buffer.
+    virtual void ScaleBy(const Scale&) {}
+
     // The task would leave the picture as it is.
     virtual bool IsNoEffect() const { return false; }
+
+    // Detections look at the picture as it is with the edits in front of them, without those that say no.
+    virtual bool IsSeenByDetections() const { return true; }
+
+    // Its record points to a table of the setting, which the host may read for as long as that lives.
+    virtual bool LendsTable() const { return false; }
 
     // Takes in a newer setting of the same task. Any answer but S_OK: the newer one replaces this one.
     virtual HRESULT MergeFrom(const CBaseTaskInfo*) { return S_FALSE; }
@@ -132,6 +143,12 @@ struct CBaseMaskSettingArray : CBaseEffectSetting {
 
     // Appends the masks in their order. All warp masks are one, with identifier 0.
     HRESULT GetMaskList(std::vector<pairMaskID>& masks) const;
+
+    // Whether strokes take away from a full mask, or add to an empty one. Without an answer, the host says.
+    virtual std::optional<bool> HasInverseBrush() const { return {}; }
+
+    // What is left of the task on a picture without masks. Null: nothing.
+    virtual std::shared_ptr<CBaseTaskInfo> WithoutMasks() const { return nullptr; }
 
 protected:
     CBaseMaskSettingArray() : CBaseEffectSetting(CATEGORY_MASK_ARRAY) {}

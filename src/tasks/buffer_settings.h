@@ -30,6 +30,13 @@ enum ImageCacheType : uint32_t {
     TONE_CURVE_MAP_CACHE = 3,
 };
 
+// The cache that answers a query for a map of pixels: the picture as it is at the query's place.
+constexpr ImageCacheType MapCacheOf(TaskID eTaskID) {
+    return eTaskID == TASK_HSL_TAT_MAP          ? TAT_MAP_CACHE
+           : eTaskID == TASK_TONE_CURVE_TAT_MAP ? TONE_CURVE_MAP_CACHE
+                                                : NO_CACHE;
+}
+
 // Placed between two tasks of a block, it keeps the picture as it is there.
 struct CCacheBufferSetting final
     : Setting<CCacheBufferSetting, CSimpleEffectSetting, nullptr, TASK_CACHE_BUFFER> {

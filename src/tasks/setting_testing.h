@@ -109,6 +109,13 @@ int32_t SetMasks(Record& record, const MaskRef (&masks)[3]) {
 
 }  // namespace detail
 
+// As a buffer has it that is smaller by this factor.
+template <class T>
+T Scaled(T setting, float fHostPixels) {
+    setting.ScaleBy(Scale(fHostPixels));
+    return setting;
+}
+
 // Fills a sub-record with values that all differ.
 template <class Record>
 void FillRecord(TrTaskInfo& info, Record TrTaskInfo::*record) {

@@ -43,6 +43,8 @@ struct TaskKind {
     bool bConvertInput = false;  // brings the input into the task's colour space before the task data is made
     bool bOnlyLooks = false;     // changes no pixel, so the data caches behind it hold with and without it
     bool bUnedited = false;      // an information task that measures the picture without any edit
+    bool bWholeRegion = false;   // a part of its region, made alone, may come out otherwise
+    bool bMovesPixels = false;   // even where GetSourceROI seems to say that it does not
     TaskStage eStage = TaskStage::Block;
 };
 inline constexpr TaskKind kGlobalTask{.bConvertInput = true};

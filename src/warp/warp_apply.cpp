@@ -104,6 +104,9 @@ namespace {
 
 // Without its information the task stays in the list, and fails the render.
 struct CSetApplyWarp final : EffectTask<CWarpingHandler, CNoSettingTask> {
+    // It rounds what it reads, and so may seem to move nothing.
+    CSetApplyWarp() : EffectTask({.bConvertInput = true, .bMovesPixels = true}) {}
+
     bool HasNoEffect(const CNoSettingTask& setting) const override {
         const auto* pWarpInfoData = Information<CWarpInfoData>(setting);
         return pWarpInfoData && !pWarpInfoData->warpVectorData.first;

@@ -22,6 +22,8 @@ struct CMaskBWSetting final
 
     static auto Parameters(auto& r) { return std::tie(r.values.nLevels); }
 
+    std::optional<bool> HasInverseBrush() const override { return true; }
+
     void WriteRecord(Record& record) const {
         record.values = {};
         Setting::WriteRecord(record);

@@ -50,6 +50,8 @@ template <class Self, auto kRecord, TaskID kTask>
 struct DropperInfoSetting : DropperSetting<Self, CBaseMaskSettingArray, kRecord, kTask> {
     static constexpr bool kInfoTask = true;
     static constexpr bool kVersionCounts = true;
+
+    std::optional<bool> HasInverseBrush() const override { return false; }
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_INVALIDARG; }
 
     // What is found does not depend on the hue shift.

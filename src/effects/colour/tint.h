@@ -18,6 +18,8 @@ struct CTintSetting final
     double dAmount = 0.0;  // 0..100 percent
 
     static auto Parameters(auto& r) { return std::tie(r.RGB, r.dAmount); }
+
+    std::optional<bool> HasInverseBrush() const override { return true; }
 };
 
 // Grey with a tint of its own for each mask.

@@ -20,6 +20,8 @@ struct CGrainSetting final
 
     static auto Parameters(auto& r) { return std::tie(r.dAmount, r.dGrainParam2, r.dGrainParam3); }
 
+    std::optional<bool> HasInverseBrush() const override { return true; }
+
     // A new amount keeps the texture.
     bool IsEqualParam(const CBaseTaskInfo* other) const override {
         const auto* same = SameTask(other);

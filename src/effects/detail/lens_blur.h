@@ -25,6 +25,13 @@ struct LensBlurSetting : Setting<Self, Base, &TrTaskInfo::lensBlurMaskSetting, k
                               Type4(r.params.settingType4));
     }
 
+    void ScaleBy(const Scale& scale) override {
+        if (params.eBlurType != LENS_BLUR_CIRCULAR && params.eBlurType != LENS_BLUR_ZOOM) return;
+        auto& radial = params.eBlurType == LENS_BLUR_ZOOM ? params.settingZoom : params.settingCircular;
+        radial.fInfo0 /= scale.HostPixels();
+        radial.fInfo1 /= scale.HostPixels();
+    }
+
     bool HasSameParameters(const Self& other) const {
         const LensBlurParams &a = params, &b = other.params;
         if (a.eBlurType != b.eBlurType) return false;
@@ -47,11 +54,14 @@ struct LensBlurSetting : Setting<Self, Base, &TrTaskInfo::lensBlurMaskSetting, k
 
 // The blur inside one mask.
 struct CMaskLensBlurSetting final
-    : LensBlurSetting<CMaskLensBlurSetting, CBaseMaskSettingArray, TASK_LENS_BLUR_MASK> {};
+    : LensBlurSetting<CMaskLensBlurSetting, CBaseMaskSettingArray, TASK_LENS_BLUR_MASK> {
+    std::optional<bool> HasInverseBrush() const override { return true; }
+};
 
 // Prepares the blur from the whole picture.
 struct CMaskBlurInfoSetting final
     : LensBlurSetting<CMaskBlurInfoSetting, CBaseEffectSetting, TASK_BLUR_INFO> {
+    bool IsSeenByDetections() const override { return false; }
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
 };
 

@@ -14,6 +14,8 @@ struct CMaskBlurSetting final
     double dAmount = 0.0;  // radius in percent of a hundredth of the longer side
 
     static auto Parameters(auto& r) { return std::tie(r.dAmount); }
+
+    std::optional<bool> HasInverseBrush() const override { return true; }
 };
 
 // The same for each mask. The masks stand in the array, not in its entries.

@@ -261,6 +261,8 @@ struct CInternalNoiseInfo final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSet
 // Fills its block from the source, so it needs no margin and must be the first task of the blocks. The
 // source knows nothing of faces: with those it denoises what its block was given.
 struct CSetNoise final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSetting>> {
+    CSetNoise() : WithDenoiser({.bConvertInput = true, .bWholeRegion = true}) {}
+
     bool HasNoEffect(const CNoiseSetting& setting) const override { return !setting.HasAmount(); }
 
     int32_t OverlapSize(const SourceInfo& source, const CNoiseSetting&) const override {

@@ -37,6 +37,9 @@ struct CNoiseSetting final
 
     bool HasAmount() const { return nLAmount > 0 || nCAmount > 0; }
 
+    void ScaleBy(const Scale& scale) override { resize_ratio = 1 / scale.HostPixels(); }
+    bool IsSeenByDetections() const override { return false; }
+
     static auto Parameters(auto& r) {
         return std::tie(r.nLAmount, r.nLHostValue1, r.nLDetail, r.nLHostValue2, r.nLThird, r.nLFilterType,
                         r.nCAmount, r.nCHostValue1, r.nCDetail, r.nCHostValue2, r.nCFilterType,
@@ -59,6 +62,10 @@ struct CMaskNoiseSettingArray final
             setting.eProcessMode = eProcessMode;
         }
         eProcessMode = PROCESS_NORMAL;
+    }
+
+    void ScaleBy(const Scale& scale) override {
+        for (CNoiseSetting& setting : vecMaskSetting) setting.ScaleBy(scale);
     }
 
     int32_t CountWithAmount() const {

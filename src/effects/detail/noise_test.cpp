@@ -162,5 +162,10 @@ TEST(Noise, AFailedMeasurementLeavesTheResult) {
     EXPECT_EQ(result.nLAmount, 7);
 }
 
+TEST(Noise, KnowsOnAPreviewHowMuchWasReduced) {
+    CNoiseSetting noise;
+    EXPECT_EQ(0.25f, Scaled(noise, 4).resize_ratio);
+}
+
 }  // namespace
 }  // namespace pixora

@@ -78,6 +78,17 @@ HRESULT DrawMaskCurve(int32_t nMask, int32_t B, CBasicAdjuster& curve) {
 
 }  // namespace
 
+// The analysis before it keeps the host's radius. Strong reductions need a wider sharpening than their scale
+// says.
+void CSharpenSetting::ScaleBy(const Scale& scale) {
+    if (eTaskID != TASK_SHARPNESS) return;
+    for (float* pRadius : {&fRadius, &fInfoRadius}) {
+        const float scaled = *pRadius / scale.HostPixels();
+        const bool bStrong = scale.HostPixels() > 3.33;
+        SetScaledRadius(*pRadius, bStrong ? scaled * 7 / 15 + kSmallestScaledRadius : scaled);
+    }
+}
+
 int32_t BeginCounting(int32_t nBoundary, SharpnessInfo& info) {
     constexpr int32_t kRanges = SharpnessInfo::kRanges;
     if (info.nRangeDivider[kRanges] == 0) {

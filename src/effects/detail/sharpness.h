@@ -19,6 +19,9 @@ struct CSharpenSetting final : Setting<CSharpenSetting, CSimpleEffectSetting, &T
     static auto Parameters(auto& r) {
         return std::tie(r.nAmount, r.fRadius, r.fInfoRadius, r.nDetail, r.nMask, r.nOutputMode, r.nGrayLevel);
     }
+
+    void ScaleBy(const Scale& scale) override;
+    bool IsSeenByDetections() const override { return false; }
 };
 
 // How strong the edges of a picture are. An edge is the difference between a pixel's lightness and the

@@ -43,6 +43,11 @@ struct CSetSharpnessMask final : LocalBlurTask<CMaskSharpnessAdjuster, CMaskShar
 
 }  // namespace
 
+void CMaskSharpnessSettingArray::ScaleBy(const Scale& scale) {
+    for (SharpnessMaskEntry& entry : vecMaskSetting)
+        SetScaledRadius(entry.fRadius, entry.fRadius / scale.HostPixels());
+}
+
 bool CMaskSharpnessAdjuster::IsNoEffect(const CMaskSharpnessSettingArray& setting) {
     return AmountsHaveNoEffect(setting.vecMaskSetting, 100, &SharpnessMaskEntry::nAmount);
 }

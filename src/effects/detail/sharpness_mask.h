@@ -10,6 +10,8 @@ namespace pixora {
 struct CMaskSharpnessSettingArray final
     : MaskedSetting<CMaskSharpnessSettingArray, &TrTaskInfo::sharpnessMaskSetting, TASK_SHARPNESS_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.fRadius); }
+
+    void ScaleBy(const Scale& scale) override;
 };
 
 // An unsharp mask on the lightness. All pixels go there and back, also those outside the masks.

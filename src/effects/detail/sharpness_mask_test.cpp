@@ -38,5 +38,24 @@ TEST(SharpnessMask, BoxesEqualTheBlurOfTheWholePicture) {
     ExpectMapsNoiseAs(apply, naive, 6);  // a level of lightness, where it lies between two
 }
 
+TEST(Sharpness, APreviewKeepsAVisibleRadius) {
+    struct Case {
+        float fRadius, fScale, sharpness, mask;
+    };
+    for (const Case& c : {Case{8, 2, 4, 4},
+                          {2, 2, 1.6f, 1.6f},
+                          {8, 4, 8.0f / 4 * 7 / 15 + 1.6f, 2},
+                          {3.33f, 3.33f, 1.6f, 1.6f}}) {
+        CSharpenSetting sharpness;
+        sharpness.fRadius = sharpness.fInfoRadius = c.fRadius;
+        EXPECT_FLOAT_EQ(c.sharpness, Scaled(sharpness, c.fScale).fRadius);
+        EXPECT_FLOAT_EQ(c.sharpness, Scaled(sharpness, c.fScale).fInfoRadius);
+        CMaskSharpnessSettingArray mask;
+        mask.vecMaskSetting.resize(2);
+        mask.vecMaskSetting[1].fRadius = c.fRadius;
+        EXPECT_FLOAT_EQ(c.mask, Scaled(mask, c.fScale).vecMaskSetting[1].fRadius);
+    }
+}
+
 }  // namespace
 }  // namespace pixora

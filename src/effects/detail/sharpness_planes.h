@@ -21,6 +21,14 @@ inline bool IsSharpnessRadius(float fRadius) {
     return nRadius >= 1 && nRadius <= kLargestSharpnessRadius;
 }
 
+// On a buffer of another size. The render judges the radius that the host sent: a bad one stays so, and a
+// good one does not get there.
+constexpr float kSmallestScaledRadius = 1.6f;
+inline void SetScaledRadius(float& fRadius, float fScaled) {
+    if (!IsSharpnessRadius(fRadius)) return;
+    fRadius = std::clamp<float>(fScaled, kSmallestScaledRadius, kLargestSharpnessRadius);
+}
+
 // A piece of a row, small enough to stay in the cache between two conversions.
 struct LumiRun {
     static constexpr int32_t kMost = 256;

@@ -23,6 +23,8 @@ struct CLightDetailSetting final
 
     static auto Parameters(auto& r) { return std::tie(r.nRecovery, r.nFillLight); }
 
+    void ScaleBy(const Scale& scale) override { fResizeRatio = 1 / scale.HostPixels(); }
+
     bool IsNoEffect() const override {
         return !IsWithin(nRecovery, -100, 100) || !IsWithin(nFillLight, -100, 100) ||
                (nRecovery == 0 && nFillLight == 0);

@@ -51,6 +51,8 @@ struct CCameraCorrectTable final : Setting<CCameraCorrectTable, CBaseEffectSetti
         record.pTable = pTable.data();
     }
 
+    bool LendsTable() const override { return true; }
+
     // Without a grid it is never the same as another one.
     bool HasSameParameters(const CCameraCorrectTable& other) const {
         return !pTable.empty() && Setting::HasSameParameters(other) && pTable == other.pTable;

@@ -35,6 +35,8 @@ struct CMaskDodgeBurnSettingArray final
         }
     }
 
+    std::optional<bool> HasInverseBrush() const override { return false; }
+
 private:
     void ReadSlot(const DodgeBurnSlot& slot, DodgeBurnType eType) {
         if (slot.mask.nMaskID == -1) return;

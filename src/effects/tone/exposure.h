@@ -44,6 +44,14 @@ struct CExposureSetting final
         return MaskedSetting::GetTrTaskInfo(info);
     }
 
+    std::shared_ptr<CBaseTaskInfo> WithoutMasks() const override {
+        auto exposure = std::make_shared<CExposureSetting>(*this);
+        exposure->vecMaskSetting.clear();
+        exposure->vecMaskType.clear();
+        exposure->vecMaskID.clear();
+        return exposure;
+    }
+
     // The newer task leaves what it does not set: an exposure of 0 or masks that are all at 0.
     HRESULT MergeFrom(const CBaseTaskInfo* other) override {
         const auto* update = SameTask(other);

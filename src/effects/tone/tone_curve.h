@@ -60,6 +60,8 @@ struct CToneCurveRGBSetting final : Setting<CToneCurveRGBSetting, CBaseEffectSet
         record.pnManualMappingTable = pnManualMappingTable.data();
     }
 
+    bool LendsTable() const override { return true; }
+
     // A curve with a finished table is never the same as another one.
     bool HasSameParameters(const CToneCurveRGBSetting& other) const {
         return pnManualMappingTable.empty() && other.pnManualMappingTable.empty() &&
@@ -84,6 +86,8 @@ struct CToneCurveSetting final
     void WriteRecord(Record& record) const {
         for (int i = 0; i < 3; ++i) ChannelSetting[i].WriteRecord(record.channels[i]);
     }
+
+    bool LendsTable() const override { return true; }
     bool HasSameParameters(const CToneCurveSetting& other) const {
         return std::equal(std::begin(ChannelSetting), std::end(ChannelSetting), other.ChannelSetting,
                           [](const auto& a, const auto& b) { return a.HasSameParameters(b); });
