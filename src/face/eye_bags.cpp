@@ -193,7 +193,6 @@ struct CInternalEyeBagRemovalInfo final
     CInternalEyeBagRemovalInfo()
         : InformationTask({.bConvertInput = true, .bOnlyLooks = true, .bUnedited = true}) {}
 
-    bool HasNoEffect(const CInternalEyeBagRemovalInfoSetting&) const override { return false; }
     bool IsSameSetting(const CBaseTaskInfo&, const CBaseTaskInfo&) const override { return true; }
     Revision KeptRevision(const SourceInfo&, const CInternalEyeBagRemovalInfoSetting&) const override {
         return faces().GetRevision();

@@ -188,6 +188,7 @@ struct CInternalEyeBagRemovalInfoSetting final
     static constexpr char kRecordName[] = "eyeBagRemovalSetting";
     static constexpr bool kInfoTask = true;
 
+    bool IsNoEffect() const override { return false; }  // it measures all faces, whatever their amounts
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return S_OK; }
 };
 

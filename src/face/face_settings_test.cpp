@@ -48,8 +48,8 @@ TYPED_TEST(FaceSettings, WorksFaceByFace) {
     EXPECT_EQ(setting->KeepFaceOnly(3), S_OK);
     EXPECT_EQ(setting->mapEffectSetting.size(), 1u);
     EXPECT_EQ(setting->KeepFaceOnly(1), S_FALSE);
-    EXPECT_TRUE(setting->IsNoEffect());
-    EXPECT_TRUE(this->Make({{0, 1}, {0, 2}})->IsNoEffect());
+    EXPECT_EQ(!TypeParam::kInfoTask, setting->IsNoEffect());
+    EXPECT_EQ(!TypeParam::kInfoTask, this->Make({{0, 1}, {0, 2}})->IsNoEffect());
 }
 
 TYPED_TEST(FaceSettings, IsHandedBackInTheHostsArray) {

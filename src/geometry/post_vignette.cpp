@@ -140,9 +140,6 @@ struct CSetPostVignette final : CFinishTaskProcessor {
     using EngineType = CPostVignette;
     using SettingType = CVignetteSetting;
 
-    bool IsNoEffect(const CBaseTaskInfo& task) const override {
-        return !static_cast<const CVignetteSetting&>(task).ChangesPixels();
-    }
     HRESULT Finish(const CBaseTaskInfo& task, const PicturePart& part, const HostRows& source,
                    const HostRows& destination) const override {
         PostVignetteShape own;

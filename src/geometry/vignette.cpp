@@ -110,7 +110,6 @@ HRESULT CVignette::ApplyVignette(const PixelBuffer& pixels, const PicturePart& p
 namespace {
 
 struct CSetVignette final : EffectTask<CVignette, CVignetteSetting, CVignetteData> {
-    bool HasNoEffect(const CVignetteSetting& setting) const override { return !setting.ChangesPixels(); }
     HRESULT Process(const Call& call) const override {
         const SourceInfo& info = call.source;
         const PicturePart part{info.source.nWidth, info.source.nHeight, info.rectOutput};

@@ -33,9 +33,9 @@ struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &T
     bool IsSeenByDetections() const override { return false; }
 
     // A value out of range switches the vignette off.
-    bool ChangesPixels() const {
-        return nAmount != 0 && IsWithin(nAmount, -100, 100) && IsWithin(nMidpoint, 0, 100) &&
-               IsWithin(nFeather, 0, 100) && IsWithin(nRoundness, -100, 100);
+    bool IsNoEffect() const override {
+        return nAmount == 0 || !IsWithin(nAmount, -100, 100) || !IsWithin(nMidpoint, 0, 100) ||
+               !IsWithin(nFeather, 0, 100) || !IsWithin(nRoundness, -100, 100);
     }
 
     // The effect data is the mask curve.

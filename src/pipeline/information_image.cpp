@@ -49,9 +49,12 @@ HRESULT InformationImage::Update(const RenderRequest& request, const PropertyBlo
     own[RUN_OPENCL] = own[RUN_FAST_MASK] = own[RUN_CACHE_IMAGE] = 0;
     m_renderer.ApplyProperty(own);
 
+    // For a task without effect nothing is measured.
+    TaskList list = request.infoTasks, asking = request.tasks;
+    std::erase_if(asking, [](const auto& task) { return task->IsNoEffect(); });
+    m_renderer.Factory().Table().DropUnlinked(list, asking);
+
     // Information tasks look at the picture as white balance and tone make it.
-    TaskList list = request.infoTasks;
-    m_renderer.Factory().Table().DropUnlinked(list, request.tasks);
     for (const TaskID id : {TASK_WHITE_BALANCE, TASK_TONE}) {
         const auto found = FindTask(request.tasks, id);
         if (!list.empty() && found != request.tasks.end()) list.push_back(*found);

@@ -135,7 +135,7 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
         }
         recipe.earlier = RevisionsOf(earlier);
         recipe.pPicture = source.source.Row(0);
-        if (pNoise && pNoise->HasAmount()) {
+        if (pNoise && !pNoise->IsNoEffect()) {
             recipe.noise = *pNoise;
             recipe.eNoiseMode = pNoise->eProcessMode;
         }

@@ -102,13 +102,9 @@ struct CSetSkinSmooth final
 
 }  // namespace
 
-bool CMaskSkinSmoothAdjuster::IsNoEffect(const CSkinSmoothSetting& setting) {
-    return !IsWithin(setting.nAmount, 1, 100) || !IsWithin(setting.nLevel, 0, 100);
-}
-
 int32_t CMaskSkinSmoothAdjuster::GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
                                                  const CSkinSmoothSetting& setting) {
-    return IsNoEffect(setting) ? 0 : Radii(nImgWidth, nImgHeight, setting.nLevel).Margin();
+    return setting.IsNoEffect() ? 0 : Radii(nImgWidth, nImgHeight, setting.nLevel).Margin();
 }
 
 HRESULT CMaskSkinSmoothAdjuster::SkinSmooth(const BlockWithMargin& block, std::span<const MaskView> masks,

@@ -15,13 +15,13 @@ struct CSkinSmoothSetting final
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.nLevel); }
 
     std::optional<bool> HasInverseBrush() const override { return false; }
+    bool IsNoEffect() const override { return !IsWithin(nAmount, 1, 100) || !IsWithin(nLevel, 0, 100); }
 };
 
 // Cancels, channel by channel, the detail that lies between a small and a large blur. Pores and shading stay,
 // and so does half of each strong edge.
 class CMaskSkinSmoothAdjuster final : public CBaseEffect {
 public:
-    static bool IsNoEffect(const CSkinSmoothSetting& setting);
     static int32_t GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight, const CSkinSmoothSetting& setting);
 
     HRESULT SkinSmooth(const BlockWithMargin& block, std::span<const MaskView> masks,

@@ -113,10 +113,6 @@ float StrengthOf(int32_t nDropperL, int32_t nWantedL) {
 
 }  // namespace
 
-bool CMaskSkinToneAdjuster::IsNoEffect(const CSkinToneSetting& setting) {
-    return !setting.nShowMask && (setting.fRange == 0 || setting.fAmount == 0);
-}
-
 HRESULT CMaskSkinToneAdjuster::GenerateTableInfo(const CSkinToneSetting& setting,
                                                  const CSkinToneInfoData& skin, CSkinToneData& data) const {
     DbgLog("CMaskSkinToneAdjuster::GenerateTableInfo Start");
@@ -156,8 +152,6 @@ HRESULT CMaskSkinToneAdjuster::ShowMask(const PixelBuffer& input, const PixelBuf
 namespace {
 
 class CSetSkinTone final : public EffectTask<CMaskSkinToneAdjuster, CSkinToneSetting, CSkinToneData> {
-    bool HasNoEffect(const CSkinToneSetting& setting) const override { return engine().IsNoEffect(setting); }
-
     HRESULT Generate(const GenerateCall& call, CSkinToneData& data) const override {
         const auto* pCSkinToneInfoData = static_cast<const CSkinToneInfoData*>(call.linked);
         CHECK_PTR(pCSkinToneInfoData);

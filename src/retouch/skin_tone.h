@@ -29,6 +29,8 @@ struct CSkinToneSetting final
                         r.nShowMask, r.mask.nMaskType, r.mask.nMaskID, r.nDropperX, r.nDropperY);
     }
 
+    bool IsNoEffect() const override { return !nShowMask && (fRange == 0 || fAmount == 0); }
+
     void ReadRecord(const SkinToneSetting& record) {
         Setting::ReadRecord(record);
         if (std::ranges::equal(OriColor, DstColor)) fAmount = 0.0f;
@@ -51,8 +53,6 @@ struct CSkinToneData final : StretchedMaskData {
 // Pictures are in the working space.
 class CMaskSkinToneAdjuster final : public CBaseEffect {
 public:
-    static bool IsNoEffect(const CSkinToneSetting& setting);
-
     // E_FAIL towards black.
     HRESULT GenerateTableInfo(const CSkinToneSetting& setting, const CSkinToneInfoData& skin,
                               CSkinToneData& data) const;

@@ -141,9 +141,6 @@ const char* StyleName(const CSpotRemoveSetting& spot) {
 
 struct CSetSpotRemove final : EffectTask<CBaseEffect, CSpotRemoveSetting> {
     ColorSpace GetWorkColorSpace() const override { return ROMMRGB_SPACE; }
-    bool HasNoEffect(const CSpotRemoveSetting& spot) const override {
-        return spot.nRadius == 0 && spot.nFeather == 0;
-    }
 
     HRESULT Process(const Call& call) const override {
         const CSpotRemoveSetting& s = call.setting;

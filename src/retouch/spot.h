@@ -31,6 +31,8 @@ struct CSpotRemoveSetting final : Setting<CSpotRemoveSetting, CSimpleEffectSetti
     static auto Parameters(auto& r) {
         return std::tie(r.nSrcX, r.nSrcY, r.nDstX, r.nDstY, r.nRadius, r.nStyle, r.nOpacity, r.nFeather);
     }
+
+    bool IsNoEffect() const override { return nRadius == 0 && nFeather == 0; }
 };
 
 // All spots of a picture. Each one is rendered on what the earlier ones left.

@@ -30,10 +30,6 @@ struct Whitening {
 
 namespace pixora {
 
-bool CMaskWhitenToothAdjuster::IsNoEffect(const CMaskToothSetting& setting) {
-    return setting.nThreshold < 0 || !IsWithin(setting.nAmount, -255, 255);
-}
-
 HRESULT CMaskWhitenToothAdjuster::AdjustMaskWhitenTooth(const PixelBuffer& input, const PixelBuffer& output,
                                                         std::span<const MaskView> masks,
                                                         const CMaskToothSetting& setting) const {

@@ -15,14 +15,13 @@ struct CMaskToothSetting final
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.nThreshold); }
 
     std::optional<bool> HasInverseBrush() const override { return false; }
+    bool IsNoEffect() const override { return nThreshold < 0 || !IsWithin(nAmount, -255, 255); }
 };
 
 // Takes saturation away, then brightens what is lighter than the threshold. Only in the working space. All
 // pixels go to HSV and back, also those outside the mask.
 class CMaskWhitenToothAdjuster final : public CBaseEffect {
 public:
-    static bool IsNoEffect(const CMaskToothSetting& setting);
-
     HRESULT AdjustMaskWhitenTooth(const PixelBuffer& input, const PixelBuffer& output,
                                   std::span<const MaskView> masks, const CMaskToothSetting& setting) const;
 };

@@ -1,5 +1,4 @@
-// The tasks of engines that need nothing but their setting and its masks. kAdjust is the engine's function;
-// beside it the engine has a static IsNoEffect(setting).
+// The tasks of engines that need nothing but their setting and its masks. kAdjust is the engine's function.
 #pragma once
 
 #include "tasks/masked_runs.h"
@@ -12,8 +11,6 @@ template <class Engine, class Setting, auto kAdjust>
 class LocalEditTask : public MaskedEffectTask<Engine, Setting> {
     using typename MaskedEffectTask<Engine, Setting>::Call;
 
-    bool HasNoEffect(const Setting& setting) const final { return Engine::IsNoEffect(setting); }
-
     HRESULT Process(const Call& call) const final {
         return (this->engine().*kAdjust)(call.in, call.out, call.taskData.masks, call.setting);
     }
@@ -23,8 +20,6 @@ class LocalEditTask : public MaskedEffectTask<Engine, Setting> {
 template <class Engine, class Setting, auto kAdjust>
 class LocalBlurTask : public MaskedEffectTask<Engine, Setting> {
     using typename MaskedEffectTask<Engine, Setting>::Call;
-
-    bool HasNoEffect(const Setting& setting) const final { return Engine::IsNoEffect(setting); }
 
     int32_t OverlapSize(const SourceInfo& source, const Setting& setting) const final {
         return Engine::GetNeighborSize(source.source.nWidth, source.source.nHeight, setting);

@@ -17,17 +17,6 @@ HRESULT CheckMasks(std::span<const MaskView> masks, size_t nEntries, const Pixel
 // For engines without a path for 8-bit sRGB: E_NOTIMPL for that, E_FAIL for any other space.
 HRESULT NeedsWorkingSpace(const PixelBuffer& picture);
 
-// All amounts are 0, or one lies beyond the limit, which switches the whole task off. `amounts` are members
-// of an entry.
-template <class Entry, class... Members>
-bool AmountsHaveNoEffect(const std::vector<Entry>& entries, int32_t nLimit, Members... amounts) {
-    const auto isBeyond = [&](const Entry& e) {
-        return ((e.*amounts < -nLimit || e.*amounts > nLimit) || ...);
-    };
-    const auto isZero = [&](const Entry& e) { return ((e.*amounts == 0) && ...); };
-    return std::ranges::any_of(entries, isBeyond) || std::ranges::all_of(entries, isZero);
-}
-
 // Positive shares go to the nearest whole number. Stored edits rely on what each tool does with negative
 // ones.
 enum class ShareRounding {

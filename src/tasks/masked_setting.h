@@ -33,6 +33,17 @@ using HostEntry = typename EntryType<typename RecordType<kRecord>::type>::type;
 
 }  // namespace detail
 
+// All amounts are 0, or one lies beyond the limit, which switches the whole task off. `amounts` are members
+// of an entry.
+template <class Entry, class... Members>
+bool AmountsHaveNoEffect(const std::vector<Entry>& entries, int32_t nLimit, Members... amounts) {
+    const auto isBeyond = [&](const Entry& e) {
+        return ((e.*amounts < -nLimit || e.*amounts > nLimit) || ...);
+    };
+    const auto isZero = [&](const Entry& e) { return ((e.*amounts == 0) && ...); };
+    return std::ranges::any_of(entries, isBeyond) || std::ranges::all_of(entries, isZero);
+}
+
 // Entry is what the setting keeps of each mask. The host's own entries are kept and returned whole, of others
 // only the fields in Parameters(), which lists the fields of an entry here. Without a Parameters() of its own
 // the class uses that of Entry. A class whose record has no `entries` replaces ReadRecord and WriteRecord.
@@ -81,6 +92,15 @@ struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kTask> {
             to = from;
         } else {
             detail::CopyParameters(Self::Parameters(to), Self::Parameters(from));
+        }
+    }
+
+    // Entries that are settings themselves tell it.
+    bool IsNoEffect() const override {
+        if constexpr (std::derived_from<Entry, CBaseTaskInfo>) {
+            return std::ranges::all_of(vecMaskSetting, &Entry::IsNoEffect);
+        } else {
+            return false;
         }
     }
 

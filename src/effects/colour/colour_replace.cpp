@@ -42,13 +42,6 @@ HRESULT GetReplaceInfo(const CColorReplaceSetting& setting, ReplaceInfo& info) {
 
 namespace pixora {
 
-bool CColorReplace::IsNoEffect(std::span<const CColorReplaceSetting> entries) {
-    return std::ranges::all_of(entries, [](const CColorReplaceSetting& entry) {
-        return std::tie(entry.nSrcR, entry.nSrcG, entry.nSrcB, entry.fSrcTolerance) ==
-               std::tie(entry.nTgtR, entry.nTgtG, entry.nTgtB, entry.fTgtTolerance);
-    });
-}
-
 HRESULT CColorReplace::ApplyColorReplace(const PixelBuffer& in, const CColorReplaceSetting& setting,
                                          const PixelBuffer& out) const {
     CHECK_HR(Needs16Bits(in));
@@ -70,18 +63,12 @@ HRESULT CColorReplace::ApplyMaskColorReplace(const PixelBuffer& in, const PixelB
 namespace {
 
 struct CSetColorReplace final : EffectTask<CColorReplace, CColorReplaceSetting> {
-    bool HasNoEffect(const CColorReplaceSetting& setting) const override {
-        return engine().IsNoEffect({&setting, 1});
-    }
     HRESULT Process(const Call& call) const override {
         return engine().ApplyColorReplace(call.in, call.setting, call.out);
     }
 };
 
 struct CSetColorReplaceMask final : MaskedEffectTask<CColorReplace, CMaskColorRepSettingArray> {
-    bool HasNoEffect(const CMaskColorRepSettingArray& setting) const override {
-        return engine().IsNoEffect(setting.vecMaskSetting);
-    }
     HRESULT Process(const Call& call) const override {
         return engine().ApplyMaskColorReplace(call.in, call.out, call.taskData.masks,
                                               call.setting.vecMaskSetting);

@@ -26,6 +26,10 @@ struct CColorReplaceSetting final : Setting<CColorReplaceSetting, CSimpleEffectS
         return std::tie(r.nSrcR, r.nSrcG, r.nSrcB, r.nTgtR, r.nTgtG, r.nTgtB, r.fSrcTolerance,
                         r.fTgtTolerance, r.nColorSpace);
     }
+
+    bool IsNoEffect() const override {
+        return std::tie(nSrcR, nSrcG, nSrcB, fSrcTolerance) == std::tie(nTgtR, nTgtG, nTgtB, fTgtTolerance);
+    }
 };
 
 // The same for each mask. Where masks overlap, the last one that matches counts.
@@ -40,7 +44,6 @@ struct CMaskColorRepSettingArray final
 class CColorReplace final : public CBaseEffect {
 public:
     // Each entry replaces a colour by itself, with equal tolerances.
-    static bool IsNoEffect(std::span<const CColorReplaceSetting> entries);
 
     HRESULT ApplyColorReplace(const PixelBuffer& in, const CColorReplaceSetting& setting,
                               const PixelBuffer& out) const;

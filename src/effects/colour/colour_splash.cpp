@@ -107,8 +107,6 @@ private:
     }
     const CBrushInfoContainer& brushes() const { return services().buffer.Get<CBrushInfoContainer>(); }
 
-    bool HasNoEffect(const CColorsplashInfoSetting& setting) const override { return !setting.bEnable; }
-
     Revision KeptRevision(const SourceInfo&, const CColorsplashInfoSetting& setting) const override {
         const std::optional<int32_t> brush = BrushOf(setting);
         return brush ? brushes().GetBrushInfo(*brush).revision : 0;
@@ -128,8 +126,6 @@ private:
 
 class CSetMaskColorsplashInfo final
     : public InformationTask<CColorsplashControl, CMaskColorsplashInfoSetting, CColorsplashInfoData> {
-    bool HasNoEffect(const CMaskColorsplashInfoSetting& setting) const override { return !setting.bEnable; }
-
     HRESULT Measure(const Call& call, CColorsplashInfoData& record) const override {
         CHECK_HR(CreateScratchBuffer(call.in.nWidth, call.in.nHeight, 1, record.mask));
         return engine().GenerateDropperMask(call.in, record.mask.View(), call.setting);
@@ -143,8 +139,6 @@ HRESULT TakeFound(const InformationRecord& found, const SourceInfo& source, Stre
 }
 
 class CSetColorsplash final : public EffectTask<CColorsplashControl, CColorsplashSetting, StretchedMaskData> {
-    bool HasNoEffect(const CColorsplashSetting& setting) const override { return !setting.bEnable; }
-
     HRESULT Generate(const GenerateCall& call, StretchedMaskData& data) const override {
         return TakeFound(LinkedRecord(call.setting), call.source, data);
     }
@@ -156,8 +150,6 @@ class CSetColorsplash final : public EffectTask<CColorsplashControl, CColorsplas
 
 class CSetMaskColorsplash final
     : public MaskedEffectTask<CColorsplashControl, CMaskColorsplashSetting, StretchedMaskData> {
-    bool HasNoEffect(const CMaskColorsplashSetting& setting) const override { return !setting.bEnable; }
-
     HRESULT Generate(const GenerateCall& call, StretchedMaskData& data) const override {
         return TakeFound(LinkedRecord(call.setting), call.source, data);
     }

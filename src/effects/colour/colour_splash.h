@@ -25,6 +25,8 @@ struct DropperSetting : Setting<Self, Base, kRecord, kTask>, SplashValues {
     }
     static auto Parameters(auto& r) { return std::tuple_cat(Dropper(r), std::tie(r.fHueShift)); }
 
+    bool IsNoEffect() const override { return !bEnable; }
+
     void WriteRecord(ColorSplashSetting& record) const {
         record = {};
         DropperSetting::Setting::WriteRecord(record);

@@ -355,12 +355,6 @@ HRESULT CColorTemperatureBase::m_fnDumpTransform(const CWhiteBalanceSetting& set
     return S_OK;
 }
 
-bool CColorTemperatureBase::IsNoEffect(const CWhiteBalanceSetting& setting) const {
-    return !IsLightInRange(setting.nTemperature, setting.nTint) ||
-           (setting.nTemperature == setting.nWhitePointTemperature &&
-            setting.nTint == setting.nWhitePointTint);
-}
-
 HRESULT CColorTemperatureBase::GetDropperWhiteBalance(const double* dDropperRGB, double* pdTemperature,
                                                       double* pdTint, int32_t nChannelBoundary) const {
     if (!dDropperRGB) return S_OK;

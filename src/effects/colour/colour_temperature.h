@@ -50,9 +50,6 @@ public:
     HRESULT m_fnGetRGBTransform(const CWhiteBalanceSetting& setting, double* dRGBTransform) const;
     HRESULT m_fnDumpTransform(const CWhiteBalanceSetting& setting, double* dRGBTransform) const;
 
-    // Wanted light out of range, or the one that the picture was taken in.
-    bool IsNoEffect(const CWhiteBalanceSetting& setting) const;
-
     // The light in which an sRGB colour, 0..nChannelBoundary, would be grey; tint of the cross-point pair.
     HRESULT GetDropperWhiteBalance(const double* dDropperRGB, double* pdTemperature, double* pdTint,
                                    int32_t nChannelBoundary) const;

@@ -90,13 +90,9 @@ HslActivity GetHslActivity(const CHSVSetting& setting) {
             .bMaster = setting.nMasterSaturation != 0};
 }
 
-bool CHSVColorControl::IsNoEffectHSV(const CHSVSetting& setting) {
-    return !IsWithin(setting.Reach(), 1, 100);
-}
-
 HRESULT CHSVColorControl::GenerateEffectData(const CHSVSetting& setting, CHSVData& data) const {
     DbgLog("[CHSVColorControl] GenerateEffectData start");
-    static_cast<HslActivity&>(data) = IsNoEffectHSV(setting) ? HslActivity{} : GetHslActivity(setting);
+    static_cast<HslActivity&>(data) = setting.IsNoEffect() ? HslActivity{} : GetHslActivity(setting);
     if (data.bHue) GenerateHueTable(setting.nHue, data.hueTable);
     if (data.bSaturation) CHECK_HR(UpdateGroup(HSL_SATURATION, setting, data.saturation));
     if (data.bLuminance) CHECK_HR(UpdateGroup(HSL_LUMINANCE, setting, data.luminance));
@@ -114,7 +110,6 @@ HRESULT CHSVColorControl::ApplyHSVMapping(const PixelBuffer& in, const PixelBuff
 namespace {
 
 struct CSetHSLColor final : EffectTask<CHSVColorControl, CHSVSetting, CHSVData> {
-    bool HasNoEffect(const CHSVSetting& setting) const override { return engine().IsNoEffectHSV(setting); }
     HRESULT Process(const Call& call) const override {
         return engine().ApplyHSVMapping(call.in, call.out, *call.data);
     }

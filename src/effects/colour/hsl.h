@@ -20,6 +20,8 @@ struct CHSVSetting final
         return std::tie(r.nHue, r.nSaturation, r.nLuminance, r.nMasterSaturation);
     }
 
+    bool IsNoEffect() const override { return !IsWithin(Reach(), 1, 100); }
+
     // How far from 0 the farthest slider stands.
     int64_t Reach() const;
 };
@@ -56,7 +58,6 @@ struct CHSVData final : CBaseEffectData, HslActivity {
 class CHSVColorControl : public CBaseEffect {
 public:
     // All values are 0, or one is out of range.
-    static bool IsNoEffectHSV(const CHSVSetting& setting);
 
     HRESULT GenerateEffectData(const CHSVSetting& setting, CHSVData& data) const;
 

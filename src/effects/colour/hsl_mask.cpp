@@ -81,10 +81,6 @@ struct Mapping {
 
 namespace pixora {
 
-bool CMaskHSVColorControl::IsNoEffectHSVArray(std::span<const CHSVSetting> entries) {
-    return std::ranges::all_of(entries, CHSVColorControl::IsNoEffectHSV);
-}
-
 // The data stays while the hues do, so it cannot tell which entries count.
 HRESULT CMaskHSVColorControl::GenerateEffectData(const CHSVMaskSetting& setting, CHSVMaskData& data) const {
     DbgLog("[CHSVColorControl] GenerateEffectData start");
@@ -120,9 +116,6 @@ HRESULT CMaskHSVColorControl::ApplyMaskHSVMapping(const PixelBuffer& in, const P
 namespace {
 
 struct CSetHSLColorMask final : MaskedEffectTask<CMaskHSVColorControl, CHSVMaskSetting, CHSVMaskData> {
-    bool HasNoEffect(const CHSVMaskSetting& setting) const override {
-        return engine().IsNoEffectHSVArray(setting.vecMaskSetting);
-    }
     HRESULT Process(const Call& call) const override {
         return engine().ApplyMaskHSVMapping(call.in, call.out, call.taskData.masks,
                                             call.setting.vecMaskSetting, *call.data);

@@ -33,8 +33,6 @@ struct CHSVMaskData final : CBaseEffectData {
 // -100, as many times as it takes. So it differs a little from HSL of the whole picture.
 class CMaskHSVColorControl final : public CBaseEffect {
 public:
-    static bool IsNoEffectHSVArray(std::span<const CHSVSetting> entries);
-
     HRESULT GenerateEffectData(const CHSVMaskSetting& setting, CHSVMaskData& data) const;
 
     // An entry with a slider beyond -1000..1000 counts as all 0. E_NOTIMPL for 8-bit samples.

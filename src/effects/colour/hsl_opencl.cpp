@@ -63,8 +63,6 @@ CurveGroup AddCurves(HslGroup eGroup, const CHSVSetting& setting, std::vector<Cu
 }
 
 struct CSetHSLColorOCL final : EffectTask<CHSVColorControl, CHSVSetting, CHSVDataOCL> {
-    bool HasNoEffect(const CHSVSetting& setting) const override { return engine().IsNoEffectHSV(setting); }
-
     HRESULT Generate(const GenerateCall& call, CHSVDataOCL& data) const override {
         CMemoryPool& pool = *call.source.render.pOpenCL;
         data.drawnBy = pool.Target();

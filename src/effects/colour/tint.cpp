@@ -16,10 +16,6 @@
 namespace pixora {
 namespace {
 
-bool HasEffect(const auto& tint) {
-    return std::ranges::max(tint.RGB) < 256 && tint.dAmount > 0.0;
-}
-
 // The saturation of the tint at each value: nearly full in the shadows whatever the colour's own is. Only a
 // very strong colour reaches black and white too.
 HRESULT DrawSaturation(int32_t nSaturation, CBasicAdjuster& curve) {
@@ -74,14 +70,6 @@ HRESULT DrawTables(std::span<const Tint> tints, CTintData& data) {
 
 }  // namespace
 
-bool CBWTintControl::IsNoEffectMaskTint(const CTintSetting& setting) {
-    return !HasEffect(setting);
-}
-
-bool CBWTintControl::IsNoEffectTintArray(std::span<const TintSetting> entries) {
-    return std::ranges::none_of(entries, HasEffect<TintSetting>);
-}
-
 HRESULT CBWTintControl::GenerateEffectData(const CTintSetting& setting, CTintData& data) const {
     return DrawTables<CTintSetting>({&setting, 1}, data);
 }
@@ -100,18 +88,12 @@ HRESULT CBWTintControl::ApplyBWTint(const PixelBuffer& in, const PixelBuffer& ou
 namespace {
 
 struct CSetBWTint final : MaskedEffectTask<CBWTintControl, CTintSetting, CTintData> {
-    bool HasNoEffect(const CTintSetting& setting) const override {
-        return engine().IsNoEffectMaskTint(setting);
-    }
     HRESULT Process(const Call& call) const override {
         return engine().ApplyBWTint(call.in, call.out, call.taskData.masks, *call.data);
     }
 };
 
 struct CSetBWTintMask final : MaskedEffectTask<CBWTintControl, CBWTintMaskSettingArray, CTintData> {
-    bool HasNoEffect(const CBWTintMaskSettingArray& setting) const override {
-        return engine().IsNoEffectTintArray(setting.vecMaskSetting);
-    }
     HRESULT Process(const Call& call) const override {
         return engine().ApplyBWTint(call.in, call.out, call.taskData.masks, *call.data);
     }

@@ -11,6 +11,11 @@
 
 namespace pixora {
 
+// Also for a colour out of range.
+bool HasNoTint(const auto& tint) {
+    return std::ranges::max(tint.RGB) > 255 || !(tint.dAmount > 0.0);
+}
+
 // Grey with a tint, inside one mask.
 struct CTintSetting final
     : Setting<CTintSetting, CBaseMaskSettingArray, &TrTaskInfo::tintSetting, TASK_BW_TINT> {
@@ -20,12 +25,15 @@ struct CTintSetting final
     static auto Parameters(auto& r) { return std::tie(r.RGB, r.dAmount); }
 
     std::optional<bool> HasInverseBrush() const override { return true; }
+    bool IsNoEffect() const override { return HasNoTint(*this); }
 };
 
 // Grey with a tint of its own for each mask.
 struct CBWTintMaskSettingArray final
     : MaskedSetting<CBWTintMaskSettingArray, &TrTaskInfo::bwTintMaskSetting, TASK_BW_TINT_MASKS> {
     static auto Parameters(auto& r) { return std::tie(r.RGB, r.dAmount); }
+
+    bool IsNoEffect() const override { return std::ranges::all_of(vecMaskSetting, HasNoTint<TintSetting>); }
 };
 
 struct CTintData final : CBaseEffectData {
@@ -39,10 +47,6 @@ struct CTintData final : CBaseEffectData {
 // Turns what each mask covers grey and then tones it, one mask after the other.
 class CBWTintControl final : public CBaseEffect {
 public:
-    // No entry has both an amount and a colour within 0..255.
-    static bool IsNoEffectMaskTint(const CTintSetting& setting);
-    static bool IsNoEffectTintArray(std::span<const TintSetting> entries);
-
     HRESULT GenerateEffectData(const CTintSetting& setting, CTintData& data) const;
     HRESULT GenerateEffectData(const CBWTintMaskSettingArray& setting, CTintData& data) const;
 

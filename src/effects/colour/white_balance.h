@@ -26,6 +26,12 @@ struct CWhiteBalanceSetting final : Setting<CWhiteBalanceSetting, CBaseEffectSet
     static auto Parameters(auto& r) {
         return std::tie(r.nWhitePointTemperature, r.nWhitePointTint, r.nTemperature, r.nTint, r.bFlag);
     }
+
+    // Wanted light out of range, or the one that the picture was taken in.
+    bool IsNoEffect() const override {
+        return !IsLightInRange(nTemperature, nTint) ||
+               (nTemperature == nWhitePointTemperature && nTint == nWhitePointTint);
+    }
 };
 
 struct CWhiteBalanceData final : CBaseEffectData {

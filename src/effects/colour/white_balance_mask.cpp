@@ -68,18 +68,6 @@ private:
 namespace pixora {
 
 template <class Temperature, class Setting>
-bool MaskWhiteBalanceAdjuster<Temperature, Setting>::IsNoEffect(const Setting& setting) {
-    const auto isOutOfRange = [](const WhiteBalanceValues& entry) {
-        return !IsLightInRange(entry.nTemperature, entry.nTint);
-    };
-    const auto isAsShot = [](const WhiteBalanceValues& entry) {
-        return entry.nTemperature == entry.nWhitePointTemperature && entry.nTint == entry.nWhitePointTint;
-    };
-    return std::ranges::any_of(setting.vecMaskSetting, isOutOfRange) ||
-           std::ranges::all_of(setting.vecMaskSetting, isAsShot);
-}
-
-template <class Temperature, class Setting>
 HRESULT MaskWhiteBalanceAdjuster<Temperature, Setting>::AdjustMaskWhiteBalance(
     const PixelBuffer& input, const PixelBuffer& output, std::span<const MaskView> masks,
     const Setting& setting) const {

@@ -15,6 +15,17 @@ struct MaskWBSetting : MaskedSetting<Self, &TrTaskInfo::whiteBalanceMaskSetting,
     static auto Parameters(auto& r) {
         return std::tie(r.nWhitePointTemperature, r.nWhitePointTint, r.nTemperature, r.nTint);
     }
+
+    bool IsNoEffect() const override {
+        const auto isOutOfRange = [](const auto& light) {
+            return !IsLightInRange(light.nTemperature, light.nTint);
+        };
+        const auto isAsShot = [](const auto& light) {
+            return light.nTemperature == light.nWhitePointTemperature && light.nTint == light.nWhitePointTint;
+        };
+        return std::ranges::any_of(this->vecMaskSetting, isOutOfRange) ||
+               std::ranges::all_of(this->vecMaskSetting, isAsShot);
+    }
 };
 
 struct CMaskWBSettingArray final : MaskWBSetting<CMaskWBSettingArray> {};
@@ -29,8 +40,6 @@ struct CMaskWBSettingArray4 final : MaskWBSetting<CMaskWBSettingArray4> {
 template <class Temperature, class Setting>
 class MaskWhiteBalanceAdjuster final : public CBaseEffect {
 public:
-    static bool IsNoEffect(const Setting& setting);
-
     // E_INVALIDARG, in the working space, for a white point that is no light.
     HRESULT AdjustMaskWhiteBalance(const PixelBuffer& input, const PixelBuffer& output,
                                    std::span<const MaskView> masks, const Setting& setting) const;

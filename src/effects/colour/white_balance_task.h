@@ -14,9 +14,6 @@ class WhiteBalanceTask : public EffectTask<Engine, CWhiteBalanceSetting, CWhiteB
         CHECK_HR(this->engine().TemperatureMatrixMultiplyProPhotoRGB(call.in, call.out, *call.data));
         return S_OK;
     }
-    bool HasNoEffect(const CWhiteBalanceSetting& setting) const override {
-        return this->engine().IsNoEffect(setting);
-    }
 };
 using CSetWhiteBalance = WhiteBalanceTask<CColorTemperature>;
 using CSetWhiteBalance4 = WhiteBalanceTask<CColorTemperature4>;

@@ -75,10 +75,10 @@ TEST(WhiteBalance, GreyInAnotherLight) {
 TEST(WhiteBalance, NoEffectOutOfRangeOrInTheLightAsShot) {
     for (const auto& light : {Light(5000, 0), Light(1999, 0), Light(50001, 0), Light(-6000, 0),
                               Light(6000, 301), Light(6000, -301), Light(7000, 9, 7000, 9)}) {
-        EXPECT_TRUE(kEngine4.IsNoEffect(light)) << light.nTemperature << " K, tint " << light.nTint;
+        EXPECT_TRUE(light.IsNoEffect()) << light.nTemperature << " K, tint " << light.nTint;
     }
     for (const auto& light : {Light(2000, -300), Light(50000, 300), Light(5000, 1), Light(5001, 0)}) {
-        EXPECT_FALSE(kEngine4.IsNoEffect(light)) << light.nTemperature << " K, tint " << light.nTint;
+        EXPECT_FALSE(light.IsNoEffect()) << light.nTemperature << " K, tint " << light.nTint;
     }
 }
 

@@ -94,7 +94,6 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effect
 namespace {
 
 struct CSetGrain final : MaskedEffectTask<CGrain, CGrainSetting, CGrainData> {
-    bool HasNoEffect(const CGrainSetting& setting) const override { return setting.dAmount == 0; }
     HRESULT Generate(const GenerateCall& call, CGrainData& data) const override {
         return engine().InitGrainData(call.source, data);
     }

@@ -21,6 +21,7 @@ struct CGrainSetting final
     static auto Parameters(auto& r) { return std::tie(r.dAmount, r.dGrainParam2, r.dGrainParam3); }
 
     std::optional<bool> HasInverseBrush() const override { return true; }
+    bool IsNoEffect() const override { return dAmount == 0; }
 
     // A new amount keeps the texture.
     bool IsEqualParam(const CBaseTaskInfo* other) const override {

@@ -70,7 +70,7 @@ struct BlurSteps {
 
 namespace pixora {
 
-bool CLensBlurControl::IsNoEffect(const LensBlurParams& params) {
+bool HasNoBlur(const LensBlurParams& params) {
     switch (params.eBlurType) {
         case LENS_BLUR_MEAN:
             return !(params.dAmount > 0);
@@ -188,10 +188,6 @@ namespace {
 struct CInternalBlurInfo final : EffectTask<CBaseEffect, CMaskBlurInfoSetting> {
     CInternalBlurInfo() : EffectTask(kFrontTask) {}
 
-    bool HasNoEffect(const CMaskBlurInfoSetting& setting) const override {
-        return setting.params.eBlurType == LENS_BLUR_MEAN || CLensBlurControl::IsNoEffect(setting.params);
-    }
-
     HRESULT Process(const Call& call) const override {
         return services().buffer.Get<CLensBlurControl>().GenerateBlur(call.source, call.setting);
     }
@@ -238,10 +234,6 @@ struct CSetLensBlurMask final : MaskedEffectTask<CBaseEffect, CMaskLensBlurSetti
     using Cache = CKeyedDataCache<MaskBlurTaskCache>;
 
     ColorSpace GetWorkColorSpace() const override { return ROMMRGB_SPACE; }
-
-    bool HasNoEffect(const CMaskLensBlurSetting& setting) const override {
-        return CLensBlurControl::IsNoEffect(setting.params);
-    }
 
     int32_t OverlapSize(const SourceInfo& source, const CMaskLensBlurSetting& setting) const override {
         return CLensBlurControl::GetNeighborSize(source, setting.params);

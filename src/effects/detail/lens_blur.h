@@ -10,6 +10,8 @@
 
 namespace pixora {
 
+bool HasNoBlur(const LensBlurParams& params);
+
 // A blur as lenses make it. Its type decides which of the parameters count.
 template <class Self, class Base, TaskID kTask>
 struct LensBlurSetting : Setting<Self, Base, &TrTaskInfo::lensBlurMaskSetting, kTask> {
@@ -31,6 +33,8 @@ struct LensBlurSetting : Setting<Self, Base, &TrTaskInfo::lensBlurMaskSetting, k
         radial.fInfo0 /= scale.HostPixels();
         radial.fInfo1 /= scale.HostPixels();
     }
+
+    bool IsNoEffect() const override { return HasNoBlur(params); }
 
     bool HasSameParameters(const Self& other) const {
         const LensBlurParams &a = params, &b = other.params;
@@ -58,9 +62,10 @@ struct CMaskLensBlurSetting final
     std::optional<bool> HasInverseBrush() const override { return true; }
 };
 
-// Prepares the blur from the whole picture.
+// Prepares the blur from the whole picture. The mean needs no preparation.
 struct CMaskBlurInfoSetting final
     : LensBlurSetting<CMaskBlurInfoSetting, CBaseEffectSetting, TASK_BLUR_INFO> {
+    bool IsNoEffect() const override { return params.eBlurType == LENS_BLUR_MEAN || HasNoBlur(params); }
     bool IsSeenByDetections() const override { return false; }
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
 };
@@ -71,7 +76,6 @@ class CLensBlurControl {
 public:
     ~CLensBlurControl() { ReleaseBuffers(); }
 
-    static bool IsNoEffect(const LensBlurParams& params);
     static int32_t GetNeighborSize(const SourceInfo& source, const LensBlurParams& params);
 
     // Before the blocks of each render, for all types but the mean. E_POINTER without the module.

@@ -77,10 +77,6 @@ std::span<const CMaskBlurSetting> EntriesOf(const CMaskBlurSettingArray& setting
 
 template <class Setting>
 struct MeanBlurTask : MaskedEffectTask<CBlurControl, Setting> {
-    bool HasNoEffect(const Setting& setting) const override {
-        return std::ranges::none_of(EntriesOf(setting), [](const auto& entry) { return entry.dAmount > 0; });
-    }
-
     int32_t OverlapSize(const SourceInfo& source, const Setting& setting) const override {
         return CBlurControl::GetNeighborSize(source.source.nWidth, source.source.nHeight, EntriesOf(setting));
     }

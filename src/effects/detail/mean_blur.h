@@ -16,6 +16,7 @@ struct CMaskBlurSetting final
     static auto Parameters(auto& r) { return std::tie(r.dAmount); }
 
     std::optional<bool> HasInverseBrush() const override { return true; }
+    bool IsNoEffect() const override { return !(dAmount > 0); }
 };
 
 // The same for each mask. The masks stand in the array, not in its entries.

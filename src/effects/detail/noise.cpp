@@ -191,7 +191,7 @@ HRESULT CMvNoiseRemove::MaskNoiseRemove(const PixelBuffer& pixelBufferDst, int32
     }
     Denoiser& denoiser = m_photoDenoiseMask[nBlockIndex];
     for (size_t i = 0; i < masks.size(); ++i) {
-        if (!settings[i].HasAmount()) continue;
+        if (settings[i].IsNoEffect()) continue;
         CHECK_HR(MissingAsFailure(denoiser.Create(settings[0].eEffectVersion, IsFilm(settings[0]))));
         CHECK_HR(denoiser.DenoiseUnder(masks[i].Sub(pixelBufferDst.Rect()), pixelBufferDst, rectBlock,
                                        settings[i]));
@@ -247,8 +247,6 @@ struct WithDenoiser : Task {
 struct CInternalNoiseInfo final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSetting>> {
     CInternalNoiseInfo() : WithDenoiser(kFrontTask) {}
 
-    bool HasNoEffect(const CNoiseSetting& setting) const override { return !setting.HasAmount(); }
-
     HRESULT Process(const Call& call) const override {
         if (call.source.render.bFaces) return S_OK;
         const HostRows& source = call.source.source;
@@ -262,8 +260,6 @@ struct CInternalNoiseInfo final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSet
 // source knows nothing of faces: with those it denoises what its block was given.
 struct CSetNoise final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSetting>> {
     CSetNoise() : WithDenoiser({.bConvertInput = true, .bWholeRegion = true}) {}
-
-    bool HasNoEffect(const CNoiseSetting& setting) const override { return !setting.HasAmount(); }
 
     int32_t OverlapSize(const SourceInfo& source, const CNoiseSetting&) const override {
         return source.render.bFaces ? CMvNoiseRemove::kNeighborSize : 0;
@@ -279,10 +275,6 @@ struct CSetNoise final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSetting>> {
 };
 
 struct CSetNoiseMask final : WithDenoiser<MaskedEffectTask<CBaseEffect, CMaskNoiseSettingArray>> {
-    bool HasNoEffect(const CMaskNoiseSettingArray& setting) const override {
-        return setting.CountWithAmount() == 0;
-    }
-
     int32_t OverlapSize(const SourceInfo&, const CMaskNoiseSettingArray& setting) const override {
         return CMvNoiseRemove::kNeighborSize * setting.CountWithAmount();
     }

@@ -35,7 +35,7 @@ struct CNoiseSetting final
     float resize_ratio = 1.0f;  // scale of the buffer
     int32_t raw_iso_speed = 0;  // ISO speed of a raw picture, 0 if unknown
 
-    bool HasAmount() const { return nLAmount > 0 || nCAmount > 0; }
+    bool IsNoEffect() const override { return nLAmount <= 0 && nCAmount <= 0; }
 
     void ScaleBy(const Scale& scale) override { resize_ratio = 1 / scale.HostPixels(); }
     bool IsSeenByDetections() const override { return false; }
@@ -69,7 +69,7 @@ struct CMaskNoiseSettingArray final
     }
 
     int32_t CountWithAmount() const {
-        return static_cast<int32_t>(std::ranges::count_if(vecMaskSetting, &CNoiseSetting::HasAmount));
+        return static_cast<int32_t>(std::ranges::count(vecMaskSetting, false, &CNoiseSetting::IsNoEffect));
     }
 
     // Masks are denoised by the library whatever the filters say, and the scale is the engine's.

@@ -148,7 +148,7 @@ HRESULT CSimilarityNoiseRemove::ChromaNoiseRemove(const PixelBuffer& source, con
 
 HRESULT CNoiseRemove::PreProcessNoiseInfo(const PixelBuffer& source, const CNoiseSetting& setting) {
     if (setting.nLFilterType == NOISE_FILTER_LIBRARY)
-        return setting.HasAmount() ? m_library.PreProcessNoiseInfo(source, setting) : S_OK;
+        return setting.IsNoEffect() ? S_OK : m_library.PreProcessNoiseInfo(source, setting);
     if (setting.nLAmount > 0 && !m_pLumaFilter) m_pLumaFilter = MakeFilter(setting.nLFilterType);
     if (setting.nCAmount > 0 && !m_pChromaFilter) m_pChromaFilter = MakeFilter(setting.nCFilterType);
     return S_OK;

@@ -22,6 +22,7 @@ struct CSharpenSetting final : Setting<CSharpenSetting, CSimpleEffectSetting, &T
 
     void ScaleBy(const Scale& scale) override;
     bool IsSeenByDetections() const override { return false; }
+    bool IsNoEffect() const override { return nAmount < 1; }
 };
 
 // How strong the edges of a picture are. An edge is the difference between a pixel's lightness and the

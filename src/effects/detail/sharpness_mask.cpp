@@ -48,10 +48,6 @@ void CMaskSharpnessSettingArray::ScaleBy(const Scale& scale) {
         SetScaledRadius(entry.fRadius, entry.fRadius / scale.HostPixels());
 }
 
-bool CMaskSharpnessAdjuster::IsNoEffect(const CMaskSharpnessSettingArray& setting) {
-    return AmountsHaveNoEffect(setting.vecMaskSetting, 100, &SharpnessMaskEntry::nAmount);
-}
-
 int32_t CMaskSharpnessAdjuster::GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
                                                 const CMaskSharpnessSettingArray& setting) {
     return FitBoxRadius(std::clamp(FirstRadius(setting), 0, kLargestSharpnessRadius), nImgWidth, nImgHeight);

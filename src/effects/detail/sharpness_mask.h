@@ -12,12 +12,14 @@ struct CMaskSharpnessSettingArray final
     static auto Parameters(auto& r) { return std::tie(r.nAmount, r.fRadius); }
 
     void ScaleBy(const Scale& scale) override;
+    bool IsNoEffect() const override {
+        return AmountsHaveNoEffect(vecMaskSetting, 100, &SharpnessMaskEntry::nAmount);
+    }
 };
 
 // An unsharp mask on the lightness. All pixels go there and back, also those outside the masks.
 class CMaskSharpnessAdjuster final : public CBaseEffect {
 public:
-    static bool IsNoEffect(const CMaskSharpnessSettingArray& setting);
     static int32_t GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
                                    const CMaskSharpnessSettingArray& setting);
 

@@ -24,7 +24,6 @@ protected:
         return engine().GetNormalEdge(luma, image, analysis().sharpnessInfo);
     }
 
-    bool HasNoEffect(const CSharpenSetting& setting) const override { return setting.nAmount < 1; }
     int32_t OverlapSize(const SourceInfo&, const CSharpenSetting& setting) const override {
         return CSharpness::GetNeighborSize(setting);
     }
@@ -72,8 +71,8 @@ private:
 
     bool HasNoEffect(const CSharpenSetting& setting) const override {
         const auto& data = services().buffer.Get<SharpnessInfoData>();
-        return setting.nAmount < 1 || (data.bFilled && data.fInfoRadius == setting.fInfoRadius &&
-                                       data.eColorSpace == GetWorkColorSpace());
+        return setting.IsNoEffect() || (data.bFilled && data.fInfoRadius == setting.fInfoRadius &&
+                                        data.eColorSpace == GetWorkColorSpace());
     }
     HRESULT Process(const Call& call) const override;
 };

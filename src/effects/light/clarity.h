@@ -12,6 +12,8 @@ struct CClaritySetting final
     int32_t nClarity = 0;  // -100..100
 
     static auto Parameters(auto& r) { return std::tie(r.nClarity); }
+
+    bool IsNoEffect() const override { return nClarity == 0 || !IsWithin(nClarity, -100, 100); }
 };
 
 // Pushes each sample away from a wide blur of the picture, or draws it nearer, by the weights of

@@ -9,10 +9,6 @@
 
 namespace pixora {
 
-bool CMaskClarityAdjuster::IsNoEffect(const CMaskClaritySettingArray& setting) {
-    return AmountsHaveNoEffect(setting.vecMaskSetting, 100, &ClaritySetting::nClarity);
-}
-
 HRESULT CMaskClarityAdjuster::AdjustMaskClarity_Fast(const BlockWithMargin& block,
                                                      std::span<const MaskView> masks,
                                                      const CMaskClaritySettingArray& setting) const {

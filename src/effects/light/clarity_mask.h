@@ -11,12 +11,15 @@ namespace pixora {
 struct CMaskClaritySettingArray final
     : MaskedSetting<CMaskClaritySettingArray, &TrTaskInfo::clarityMaskSetting, TASK_CLARITY_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.nClarity); }
+
+    bool IsNoEffect() const override {
+        return AmountsHaveNoEffect(vecMaskSetting, 100, &ClaritySetting::nClarity);
+    }
 };
 
 // Clarity with the blur and the weights of the whole picture's, but in integers.
 class CMaskClarityAdjuster final : public CClarityAdjuster {
 public:
-    static bool IsNoEffect(const CMaskClaritySettingArray& setting);
     static int32_t GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight, const CMaskClaritySettingArray&) {
         return CClarityAdjuster::GetNeighborSize(nImgWidth, nImgHeight);
     }

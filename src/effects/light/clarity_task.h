@@ -24,9 +24,6 @@ public:
     using Cache = CKeyedDataCache<ClarityTaskCache>;
 
 private:
-    bool HasNoEffect(const CClaritySetting& setting) const override {
-        return setting.nClarity == 0 || !IsWithin(setting.nClarity, -100, 100);
-    }
     int32_t OverlapSize(const SourceInfo& source, const CClaritySetting&) const override {
         return CClarityAdjuster::GetNeighborSize(source.source.nWidth, source.source.nHeight);
     }

@@ -93,10 +93,6 @@ HRESULT CSaturationAdjuster::SetSaturation(double dSaturation) {
     return SetCurvePoints({static_cast<int32_t>(x)}, {static_cast<int32_t>(y)});
 }
 
-bool CSaturationControl::IsNoEffect(const CSaturationSetting& setting) const {
-    return setting.nSaturation == 0 || !IsWithin(setting.nSaturation, -100, 100);
-}
-
 HRESULT CSaturationControl::SetSaturationEffect(const PixelBuffer& pixelBufferSrc,
                                                 const PixelBuffer& pixelBufferDst,
                                                 const CSaturationSetting& setting) const {

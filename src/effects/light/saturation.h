@@ -16,6 +16,8 @@ struct CSaturationSetting final
     int32_t nSaturation = 0;  // -100..100 percent
 
     static auto Parameters(auto& r) { return std::tie(r.nSaturation); }
+
+    bool IsNoEffect() const override { return nSaturation == 0 || !IsWithin(nSaturation, -100, 100); }
 };
 
 // What becomes of the chroma of 8-bit colours.
@@ -30,8 +32,6 @@ public:
 // Works in L*a*b*, but takes colour away from the working space in L*u*v*.
 class CSaturationControl final : public CBaseEffect {
 public:
-    bool IsNoEffect(const CSaturationSetting& setting) const;
-
     // Both buffers may be the same.
     HRESULT SetSaturationEffect(const PixelBuffer& pixelBufferIn, const PixelBuffer& pixelBufferOut,
                                 const CSaturationSetting& setting) const;

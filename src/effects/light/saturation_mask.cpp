@@ -7,10 +7,6 @@
 
 namespace pixora {
 
-bool CMaskSaturationAdjuster::IsNoEffect(const CMaskSaturationSettingArray& setting) {
-    return AmountsHaveNoEffect(setting.vecMaskSetting, 100, &SaturationSetting::nSaturation);
-}
-
 HRESULT CMaskSaturationAdjuster::AdjustMaskSaturation(const PixelBuffer& input, const PixelBuffer& output,
                                                       std::span<const MaskView> masks,
                                                       const CMaskSaturationSettingArray& setting) const {

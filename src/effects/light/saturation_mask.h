@@ -10,13 +10,15 @@ namespace pixora {
 struct CMaskSaturationSettingArray final
     : MaskedSetting<CMaskSaturationSettingArray, &TrTaskInfo::saturationMaskSetting, TASK_SATURATION_MASK> {
     static auto Parameters(auto& r) { return std::tie(r.nSaturation); }
+
+    bool IsNoEffect() const override {
+        return AmountsHaveNoEffect(vecMaskSetting, 100, &SaturationSetting::nSaturation);
+    }
 };
 
 // Scales the saturation of HSV. All pixels go there and back, also those outside the masks.
 class CMaskSaturationAdjuster final : public CBaseEffect {
 public:
-    static bool IsNoEffect(const CMaskSaturationSettingArray& setting);
-
     HRESULT AdjustMaskSaturation(const PixelBuffer& input, const PixelBuffer& output,
                                  std::span<const MaskView> masks,
                                  const CMaskSaturationSettingArray& setting) const;

@@ -10,9 +10,6 @@ class CSetSaturation : public EffectTask<CSaturationControl, CSaturationSetting>
         CHECK_HR(engine().SetSaturationEffect(call.in, call.out, call.setting));
         return S_OK;
     }
-    bool HasNoEffect(const CSaturationSetting& setting) const override {
-        return engine().IsNoEffect(setting);
-    }
 };
 
 }  // namespace pixora

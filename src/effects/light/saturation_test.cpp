@@ -41,8 +41,8 @@ TEST(Saturation, Setting) {
 }
 
 TEST(Saturation, NoEffectAtZeroAndOutOfRange) {
-    for (const int32_t percent : {0, 101, -101}) EXPECT_TRUE(kEngine.IsNoEffect(Percent(percent)));
-    for (const int32_t percent : {-100, -1, 1, 100}) EXPECT_FALSE(kEngine.IsNoEffect(Percent(percent)));
+    for (const int32_t percent : {0, 101, -101}) EXPECT_TRUE(Percent(percent).IsNoEffect());
+    for (const int32_t percent : {-100, -1, 1, 100}) EXPECT_FALSE(Percent(percent).IsNoEffect());
 }
 
 TEST(Saturation, KnownColours) {

@@ -47,10 +47,6 @@ struct CSetDodgeBurnMask final : LocalEditTask<CMaskDodgeBurnAdjuster, CMaskDodg
 
 }  // namespace
 
-bool CMaskDodgeBurnAdjuster::IsNoEffect(const CMaskDodgeBurnSettingArray& setting) {
-    return AmountsHaveNoEffect(setting.vecMaskSetting, 12, &MaskDodgeBurn::dExposure);
-}
-
 HRESULT CMaskDodgeBurnAdjuster::AdjustMaskDodgeBurn(const PixelBuffer& input, const PixelBuffer& output,
                                                     std::span<const MaskView> masks,
                                                     const CMaskDodgeBurnSettingArray& setting) const {

@@ -36,6 +36,9 @@ struct CMaskDodgeBurnSettingArray final
     }
 
     std::optional<bool> HasInverseBrush() const override { return false; }
+    bool IsNoEffect() const override {
+        return AmountsHaveNoEffect(vecMaskSetting, 12, &MaskDodgeBurn::dExposure);
+    }
 
 private:
     void ReadSlot(const DodgeBurnSlot& slot, DodgeBurnType eType) {
@@ -48,8 +51,6 @@ private:
 // Moves exposure and saturation, slot after slot. Only in the working space.
 class CMaskDodgeBurnAdjuster final : public CBaseEffect {
 public:
-    static bool IsNoEffect(const CMaskDodgeBurnSettingArray& setting);
-
     HRESULT AdjustMaskDodgeBurn(const PixelBuffer& input, const PixelBuffer& output,
                                 std::span<const MaskView> masks,
                                 const CMaskDodgeBurnSettingArray& setting) const;

@@ -119,17 +119,7 @@ HRESULT PrepareAndExpose(const PixelBuffer& input, const PixelBuffer& output, co
     return Expose(input, output, exposure, data);
 }
 
-// One mask out of range switches all of them off.
-bool HaveNoEffect(const std::vector<MaskExposure>& masks) {
-    return AmountsHaveNoEffect(masks, 5, &MaskExposure::dExposure);
-}
-
 }  // namespace
-
-bool CMaskExposureAdjuster6::IsNoEffect(const CExposureSetting& setting) {
-    return setting.dExposure == 0.0 && setting.dCameraCorrectExposure == 0.0 &&
-           HaveNoEffect(setting.vecMaskSetting);
-}
 
 HRESULT CMaskExposureAdjuster6::GenerateEffectData(const CExposureSetting& setting,
                                                    CExposureData& data) const {
@@ -158,10 +148,6 @@ HRESULT CMaskExposureAdjuster8::AdjustExposure(const PixelBuffer& input, const P
                                                std::span<const MaskView> masks,
                                                const CExposureData8& data) const {
     return PrepareAndExpose<Stops>(input, output, amounts, masks, data);
-}
-
-bool CMaskExposureAdjuster::IsNoEffect(const CExposureSetting& setting) {
-    return setting.dExposure + setting.dCameraCorrectExposure == 0.0 && HaveNoEffect(setting.vecMaskSetting);
 }
 
 HRESULT CMaskExposureAdjuster::GenerateEffectData(const CExposureSetting& setting,

@@ -44,6 +44,14 @@ struct CExposureSetting final
         return MaskedSetting::GetTrTaskInfo(info);
     }
 
+    // One mask out of range switches all of them off. Below version 6, so do exposures that add up to 0.
+    bool IsNoEffect() const override {
+        const bool bEven = eEffectVersion < EFFECT_VERSION_6
+                               ? dExposure + dCameraCorrectExposure == 0.0
+                               : dExposure == 0.0 && dCameraCorrectExposure == 0.0;
+        return bEven && AmountsHaveNoEffect(vecMaskSetting, 5, &MaskExposure::dExposure);
+    }
+
     std::shared_ptr<CBaseTaskInfo> WithoutMasks() const override {
         auto exposure = std::make_shared<CExposureSetting>(*this);
         exposure->vecMaskSetting.clear();
@@ -96,6 +104,8 @@ struct CCameraCorrectExpSetting final
     static auto Parameters(auto& r) { return std::tie(r.dExposure); }
     void Read(const TrTaskInfo& info) { dExposure = info.cameraCorrectSetting.dExposure; }
 
+    bool IsNoEffect() const override { return dExposure == 0.0; }
+
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
 };
 
@@ -136,7 +146,6 @@ class CMaskExposureAdjuster6 : public CBaseEffect {
 public:
     using Data = CExposureData;
 
-    static bool IsNoEffect(const CExposureSetting& setting);
     HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData& data) const;
     HRESULT GenerateEffectData(const CCameraCorrectExpSetting& setting, CExposureData& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
@@ -149,7 +158,6 @@ class CMaskExposureAdjuster final : public CBaseEffect {
 public:
     using Data = CExposureData3;
 
-    static bool IsNoEffect(const CExposureSetting& setting);
     HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData3& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
                            const ExposureAmounts& amounts, std::span<const MaskView> masks,
@@ -161,9 +169,6 @@ class CMaskExposureAdjuster8 final : public CBaseEffect {
 public:
     using Data = CExposureData8;
 
-    static bool IsNoEffect(const CExposureSetting& setting) {
-        return CMaskExposureAdjuster6::IsNoEffect(setting);
-    }
     HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData8& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
                            const ExposureAmounts& amounts, std::span<const MaskView> masks,

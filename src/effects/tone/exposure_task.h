@@ -9,8 +9,6 @@ template <class Engine>
 struct CSetExposureMask : MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data> {
     using typename MaskedEffectTask<Engine, CExposureSetting, typename Engine::Data>::Call;
 
-    bool HasNoEffect(const CExposureSetting& setting) const override { return Engine::IsNoEffect(setting); }
-
     HRESULT Process(const Call& call) const override {
         std::vector<double> masks;
         for (const MaskExposure& mask : call.setting.vecMaskSetting) masks.push_back(mask.dExposure);
@@ -21,9 +19,6 @@ struct CSetExposureMask : MaskedEffectTask<Engine, CExposureSetting, typename En
 };
 
 struct CSetCameraCorrectExp : EffectTask<CMaskExposureAdjuster6, CCameraCorrectExpSetting, CExposureData> {
-    bool HasNoEffect(const CCameraCorrectExpSetting& setting) const override {
-        return setting.dExposure == 0.0;
-    }
     HRESULT Process(const Call& call) const override {
         return engine().AdjustExposure(call.in, call.out, {call.setting.dExposure, {}}, {}, *call.data);
     }

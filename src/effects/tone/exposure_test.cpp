@@ -328,9 +328,10 @@ TEST(Exposure, NoEffect) {
         CExposureSetting setting = MakeExposure(c.dExposure, {});
         setting.dCameraCorrectExposure = c.dCameraCorrectExposure;
         for (const double dMask : c.masks) setting.vecMaskSetting.push_back({dMask});
-        EXPECT_EQ(c.bNoEffect3, CMaskExposureAdjuster::IsNoEffect(setting)) << &c - cases;
-        EXPECT_EQ(c.bNoEffect6, CMaskExposureAdjuster6::IsNoEffect(setting)) << &c - cases;
-        EXPECT_EQ(c.bNoEffect6, CMaskExposureAdjuster8::IsNoEffect(setting)) << &c - cases;
+        for (const int32_t nVersion : {3, 4, 6, 8}) {
+            setting.eEffectVersion = nVersion;
+            EXPECT_EQ(nVersion < 6 ? c.bNoEffect3 : c.bNoEffect6, setting.IsNoEffect()) << &c - cases;
+        }
     }
 }
 

@@ -65,11 +65,6 @@ struct CSetToneMask final
 
 }  // namespace
 
-bool CMaskToneAdjuster::IsNoEffect(const CMaskToneSettingArray& setting) {
-    return AmountsHaveNoEffect(setting.vecMaskSetting, 100, &CToneSetting::nBrightness,
-                               &CToneSetting::nContrast);
-}
-
 HRESULT CMaskToneAdjuster::AdjustMaskTone(const PixelBuffer& input, const PixelBuffer& output,
                                           std::span<const MaskView> masks,
                                           const CMaskToneSettingArray& setting) const {
