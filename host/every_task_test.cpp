@@ -1,9 +1,14 @@
-// A render passes over a task that has no row, without a word. So no task that a host can push may lack one.
+// What a new task may lack without a word from the compiler: a render passes over a task that has no row, and
+// runs one that has no place in the order before all others.
 #include <set>
+#include <string>
 
 #include "com/task_translation.h"
 #include "example_testing.h"
 #include "pipeline/all_tasks.h"
+#include "runtime/task_names.h"
+#include "tasks/task_manager.h"
+#include "tasks/task_role.h"
 
 namespace pixora::host {
 namespace {
@@ -20,20 +25,16 @@ TrTaskInfo RecordWithEffect() {
     return record;
 }
 
-// All that the identifier makes in that version, for photos and for films.
-TaskList TasksOf(int32_t id, int32_t version) {
+// All that the identifier makes in that version, of a photo or a film.
+TaskList TasksOf(int32_t id, int32_t version, ProcessMode mode) {
     TrTaskInfo record = RecordWithEffect();
     record.eTaskID = static_cast<TaskID>(id);
     record.eEffectVersion = version;
-    TaskList all;
-    for (const ProcessMode mode : {PROCESS_NORMAL, PROCESS_VIDEO}) {
-        TaskList tasks, infoTasks;
-        const HRESULT hr = TranslateTask(record, mode, tasks, infoTasks);
-        EXPECT_EQ(tasks.empty() ? S_FALSE : S_OK, hr) << "identifier " << id;
-        all.insert(all.end(), tasks.begin(), tasks.end());
-        all.insert(all.end(), infoTasks.begin(), infoTasks.end());
-    }
-    return all;
+    TaskList tasks, infoTasks;
+    const HRESULT hr = TranslateTask(record, mode, tasks, infoTasks);
+    EXPECT_EQ(tasks.empty() ? S_FALSE : S_OK, hr) << "identifier " << id;
+    tasks.insert(tasks.end(), infoTasks.begin(), infoTasks.end());
+    return tasks;
 }
 
 std::set<TaskID> TasksOfExamples() {
@@ -62,26 +63,61 @@ bool CanRun(const CBaseTaskInfo& task) {
 
 bool IsEdit(TaskID id) {
     if (id == TASK_GENERATE_WARP) return false;  // an information task in spite of its number
-    const int32_t kind = id & 15;
-    return kind == 1 || kind == 2 || kind == 8;
+    const TaskRole role = RoleOf(id);
+    return role == TaskRole::Adjustment || role == TaskRole::Tool || role == TaskRole::Face;
 }
 
-TEST(EveryTask, HasARowAndEveryEditAnExample) {
-    std::set<TaskID> withoutRow, withoutExample;
+std::string Text(TaskID id, int32_t version) {
+    return GetTaskName(id) + ", identifier " + std::to_string(id) + ", version " + std::to_string(version);
+}
+
+using Lacking = std::set<std::string>;
+
+TEST(EveryTask, HasARowAPlaceAndAnExample) {
+    Lacking row, place, example;
+    std::set<TaskID> known;
+    std::set<const TaskRow*> reached;
     const std::set<TaskID> used = TasksOfExamples();
+    const auto look = [&](const TaskList& tasks) {
+        const ExecutionOrder order = OrderFor(tasks);
+        for (const auto& task : tasks) {
+            const TaskID id = task->eTaskID;
+            known.insert(id);
+            const std::string text = Text(id, task->eEffectVersion);
+            if (!CanRun(*task)) row.insert(text);
+            if (GetExecutionRank(order, id) == 0) place.insert(text);
+            if (IsEdit(id) && !used.contains(id)) example.insert(text);
+            reached.insert(AllTasks().Find(id, task->eEffectVersion));
+        }
+    };
     for (const int32_t first : {0, 0x100000}) {
         for (int32_t id = first; id < first + 1024; ++id) {
             for (int32_t version = EFFECT_VERSION_3; version <= EFFECT_VERSION_LATEST; ++version) {
-                for (const auto& task : TasksOf(id, version)) {
-                    const TaskID made = task->eTaskID;
-                    if (!CanRun(*task)) withoutRow.insert(made);
-                    if (IsEdit(made) && !used.contains(made)) withoutExample.insert(made);
+                for (const ProcessMode mode : {PROCESS_NORMAL, PROCESS_VIDEO}) {
+                    const TaskList tasks = TasksOf(id, version, mode);
+                    if (!tasks.empty()) known.insert(static_cast<TaskID>(id));
+                    look(tasks);
                 }
             }
         }
     }
-    EXPECT_EQ(std::set<TaskID>(), withoutRow);
-    EXPECT_EQ(std::set<TaskID>(), withoutExample);
+    for (const TaskID id : used) {
+        if (IsEdit(id) && !known.contains(id)) row.insert(Text(id, EFFECT_VERSION_LATEST));
+    }
+    EXPECT_EQ(Lacking(), row) << "These have no row: see pipeline/all_tasks.cpp.";
+    EXPECT_EQ(Lacking(), place) << "These have no place in tasks/task_order.cpp.";
+    EXPECT_EQ(Lacking(), example) << "These have no example in host/examples/.";
+
+    Lacking record;
+    for (const TaskRows& rows : AllTasks().Rows()) {
+        for (const TaskRow& r : rows) {
+            const TaskRole role = RoleOf(r.eTaskID);
+            const bool bEdit = role == TaskRole::Adjustment || role == TaskRole::Face;
+            if (bEdit && r.device == TaskDevice::Cpu && !reached.contains(&r))
+                record.insert(Text(r.eTaskID, r.nVersion));
+        }
+    }
+    EXPECT_EQ(Lacking(), record) << "No record leads to these rows: see com/task_translation.cpp.";
 }
 
 }  // namespace

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "tasks/task_order.h"
 #include "tasks/task_role.h"
 
 namespace pixora {
@@ -12,15 +11,6 @@ namespace {
 bool IsSingleInstance(const CBaseTaskInfo& task) {
     const TaskRole role = RoleOf(task.eTaskID);
     return task.bDerived || role == TaskRole::Adjustment || role == TaskRole::Query;
-}
-
-ExecutionOrder OrderFor(const TaskList& tasks) {
-    if (HasTaskId(tasks, TASK_DETECT_AUTO_TONE)) return EXECUTION_ORDER_B;
-    const bool bBlackWhite = HasTaskId(tasks, TASK_BLACK_WHITE);
-    if (GetMaxEffectVersion(tasks) >= EFFECT_VERSION_7) {
-        return bBlackWhite ? EXECUTION_ORDER_C : EXECUTION_ORDER_A;
-    }
-    return bBlackWhite ? EXECUTION_ORDER_E : EXECUTION_ORDER_D;
 }
 
 auto HasId(TaskID eTaskID) {
@@ -65,6 +55,15 @@ void AddOrReplaceTask(const std::shared_ptr<CBaseTaskInfo>& ptrTask, TaskList& t
         }
     }
     tasks.push_back(ptrTask);
+}
+
+ExecutionOrder OrderFor(const TaskList& tasks) {
+    if (HasTaskId(tasks, TASK_DETECT_AUTO_TONE)) return EXECUTION_ORDER_B;
+    const bool bBlackWhite = HasTaskId(tasks, TASK_BLACK_WHITE);
+    if (GetMaxEffectVersion(tasks) >= EFFECT_VERSION_7) {
+        return bBlackWhite ? EXECUTION_ORDER_C : EXECUTION_ORDER_A;
+    }
+    return bBlackWhite ? EXECUTION_ORDER_E : EXECUTION_ORDER_D;
 }
 
 void SortTasks(TaskList& tasks) {

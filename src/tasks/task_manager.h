@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "tasks/base_setting.h"
+#include "tasks/task_order.h"
 
 namespace pixora {
 
@@ -22,6 +23,9 @@ HRESULT FindTaskById(TaskID eTaskID, TaskList& tasks, std::shared_ptr<CBaseTaskI
 
 // Adds a task. Of most tasks a list holds one: the new one merges into the last of its kind, or replaces it.
 void AddOrReplaceTask(const std::shared_ptr<CBaseTaskInfo>& ptrTask, TaskList& tasks);
+
+// Which order holds for these tasks.
+ExecutionOrder OrderFor(const TaskList& tasks);
 
 // Brings the tasks into the order in which they run. Equal tasks keep their order.
 void SortTasks(TaskList& tasks);

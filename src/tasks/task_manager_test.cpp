@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "tasks/no_setting_task.h"
 #include "tasks/task_order.h"
 
@@ -85,14 +88,17 @@ TEST(TaskList, SortsIntoExecutionOrder) {
     }
 }
 
-TEST(TaskList, OrdersAreComplete) {
-    // The release of the denoise library ends each of them.
-    const int32_t counts[] = {89, 87, 91, 89, 91};
+// What is rendered is written, then counted, and then the denoise library is released.
+TEST(TaskList, EachOrderEndsWithTheOutput) {
     for (const ExecutionOrder order :
          {EXECUTION_ORDER_A, EXECUTION_ORDER_B, EXECUTION_ORDER_C, EXECUTION_ORDER_D, EXECUTION_ORDER_E}) {
-        EXPECT_EQ(GetExecutionRank(order, TASK_RELEASE_DENOISE), counts[order]);
-        EXPECT_EQ(GetExecutionRank(order, TASK_HISTOGRAM), counts[order] - 1);
-        EXPECT_EQ(GetExecutionRank(order, TASK_OUTPUT_BUFFER), counts[order] - 2);
+        std::vector<TaskID> tasks;
+        for (const int32_t first : {0, 0x100000}) {
+            for (int32_t id = first; id < first + 1024; ++id) tasks.push_back(static_cast<TaskID>(id));
+        }
+        std::ranges::sort(tasks, {}, [order](TaskID id) { return GetExecutionRank(order, id); });
+        EXPECT_THAT(std::vector(tasks.end() - 3, tasks.end()),
+                    ElementsAre(TASK_OUTPUT_BUFFER, TASK_HISTOGRAM, TASK_RELEASE_DENOISE));
         for (const int32_t id : {-1, 0, 1 << 21, 0x1000A1 & 0xFFFF}) {
             EXPECT_EQ(GetExecutionRank(order, static_cast<TaskID>(id)), 0) << id;
         }
