@@ -6,7 +6,7 @@ namespace pixora {
 
 HRESULT OrvinLoader::m_fnLoadOrvin() {
     const std::lock_guard lock(m_lock);
-    if (m_pOrvinReleaseOrvinObject) return S_OK;  // the last to be found
+    if (m_pOrvinReleaseOrvinObject) return S_OK;  // set last, so all are there
     m_hOrvinLibrary = LoadCompanion(CompanionPath("Orvin.dll"));
     CHECK_PTR(m_hOrvinLibrary);
     m_pOrvinCreateOrvinObject =

@@ -31,7 +31,8 @@ struct BaseTaskCache {
     static bool FollowsRevision(const CBaseTaskInfo& /*setting*/) { return true; }
 };
 
-// Data that is made from the input and from all that its task's own setting compares, before any stroke.
+// Data that is made from the input and from all that its task's own setting compares. Brush strokes do not
+// spoil it: the task draws them on a copy.
 struct OwnSettingTaskCache : BaseTaskCache {
     static bool IsSettingChanged(const CBaseTaskInfo& previous, const CBaseTaskInfo& current) {
         return !previous.IsEqual(&current);

@@ -118,7 +118,7 @@ HRESULT CPixora::OvUdExpsrImage(const BufferData* pInput, const BufferData* pOut
         const MVRECT rect = Contains(input.Rect(), input.rectROI) ? RegionOrAll(input) : input.Rect();
         CHECK_HR(PaintWarning(input, output, rect, *pSetting));
 
-        // Older hosts count on it: working in place, they get the paint in a 16-bit input too.
+        // An engine that works in place also paints the warning into a 16-bit input. Older hosts rely on it.
         std::unique_lock lock(m_csState);
         const bool bPaintsInput = m_bInPlaceEffect && input.ePixelFormat == PF_BGRA64;
         lock.unlock();

@@ -44,7 +44,8 @@ CFaceBeautifyCacheManager::Work CFaceBeautifyCacheManager::Compare(const FaceRec
         if (!kept.contains(nFaceID)) revert(face.area);
     }
 
-    // A face runs whole or not at all, so it takes along those that it overlaps. The list grows meanwhile.
+    // A face runs whole or not at all, so it takes along those that it overlaps. The loop also visits the
+    // areas that it appends.
     for (size_t i = 0; i < work.reverted.size(); ++i) {
         for (const auto& [nFaceID, face] : now.faces) {
             if (!Meet(face.area, work.reverted[i])) continue;

@@ -14,7 +14,8 @@ struct CInternalCreateBrush final : EffectTask<CBaseEffect, CCreateBrushSetting>
         return MasksOf(a) == MasksOf(b);
     }
 
-    // Plain dabs do not count: the task that needs them adds them, also behind a snapshot.
+    // A new dab that heeds no colour leaves this revision alone, and with it the snapshots behind this task:
+    // whoever reads the mask draws such dabs itself.
     Revision KeptRevision(const SourceInfo&, const CCreateBrushSetting& setting) const override {
         const auto& brushes = services().buffer.Get<CBrushInfoContainer>();
         Revision newest = 0;

@@ -93,7 +93,8 @@ public:
     }
     void Add(const auto& value) { Add(&value, sizeof(value)); }
 
-    // As the memory it lies in, the offset of its first element there, and its stride.
+    // A plane is three arguments: the memory it lies in, the offset of its first element there and its
+    // stride.
     void AddPlane(const OclArgument& plane, const MemBlock* pBlock) {
         if (pBlock && pBlock->IsShared()) {
             OCL_CHECKED(oclSetKernelArgSVMPointer(m_kernel, Next(), pBlock->Address()));
@@ -105,7 +106,7 @@ public:
         Add(static_cast<cl_long>(plane.nStride));
     }
 
-    // One that is left out would keep its value from the call before.
+    // An argument that is left out would keep its value from the launch before.
     void RequireAll() const {
         if (m_nNext != m_record.oCL_KERNEL_NUM_ARGS)
             throw std::runtime_error("Kernel arguments are missing!");

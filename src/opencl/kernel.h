@@ -27,7 +27,7 @@ struct OclKernelName {
     bool bScrambled = true;  // read from the file with the ending .ecl
 };
 
-// Looks at what it is made from, so it is made in the call.
+// An argument only looks at the value or plane that it is made from, so make it in the call of OclLaunch.
 struct OclArgument {
     enum class Kind { Value, Table, ReadPlane, WrittenPlane };
 

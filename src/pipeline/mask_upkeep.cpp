@@ -118,7 +118,8 @@ void MaskUpkeep::m_fnReleaseUnusedMasks(const RenderPlan& plan) {
         std::erase_if(m_data.m_mapMasks[block], [&](const auto& entry) {
             const MaskName& name = entry.first;
             if (block < plan.blocks.size() && named.contains(name)) return false;
-            // Behind a snapshot nobody could draw such dabs again.
+            // An early task draws the colour-aware dabs, and a render from a snapshot behind it would leave
+            // them out. Once the picture is forgotten, no such snapshot serves.
             if (name.eType == MASK_TYPE_BRUSH && m_brushes.GetBrushInfo(name.nMaskID).nColourAwareEnd > 0)
                 ForgetPicture();
             return true;

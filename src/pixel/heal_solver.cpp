@@ -148,8 +148,8 @@ Sums FindResidual(const HealPatch& patch, const Grid& grid, const System& system
     return length;
 }
 
-// Conjugate gradients, until the squared residual of each colour is within the tolerance. That is for samples
-// from 0 to 1.
+// Conjugate gradients, until the squared residual of each colour is within the tolerance, which counts in
+// samples from 0 to 1.
 HRESULT Solve(const HealPatch& patch, const Grid& grid, const System& system, double tolerance) {
     DbgLog("CCSRMatrix : m_fnCovariantDerivativeSolver : Solving (%d), (%d) with (%lld) unknowns",
            system.solution.width, system.solution.height, static_cast<long long>(system.nUnknown));

@@ -5,6 +5,9 @@
 // Cubic forms need one pixel more around the position on the left and top and two on the right and bottom,
 // and are bilinear elsewhere. One pixel or more outside the picture, and for not-a-number, colours become
 // mid-grey.
+//
+// Of these functions, effects use only InterpolateBilinearPixel_SSE41. Their cubic samples come from
+// cubic_row.h.
 #pragma once
 
 #include <cstddef>

@@ -8,7 +8,8 @@ namespace pixora {
 
 // One RGB colour space, given by its primaries, its white point and its transfer curve, and the way of single
 // colours between it and XYZ, luminance, YUV, HSL, HSV and L*a*b*. Colours are three doubles in the order of
-// their names; E_POINTER for a null pointer.
+// their names; E_POINTER for a null pointer. Effects use neither HSL nor HSV from here, but the integer
+// HSV of hsv.h.
 class CRGBColorContext {
 public:
     // Gamma mode 2 is a power curve with exponent 563/256. 0 is the sRGB curve, which only CSRGBColorContext

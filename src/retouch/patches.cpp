@@ -106,7 +106,8 @@ HRESULT PatchStore::GenerateObjects(const CObjectGenerateSetting& setting, const
 
 HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInfo& source,
                              const CNoiseSetting* pNoise, PatchLayer& layer) {
-    // Now already, or a drag whose renders are all cancelled would pile its patches up.
+    // Patches that the host no longer names go before the new ones are made: a drag whose renders are all
+    // cancelled would pile them up.
     if (source.render.bHostList) {
         std::erase_if(layer.m_kept, [&](const auto& patch) {
             return std::ranges::count(recipes, patch->recipe.rects, &Patch::Recipe::rects) == 0;

@@ -66,7 +66,8 @@ using BandSums = std::array<BandSum, kSkinBands + 1>;  // white belongs to no ba
 namespace pixora {
 namespace {
 
-// What is known before the strokes, so that a dab finds no skin anew.
+// The skin by colour alone, without brush strokes. It is kept so that a new dab does not search the picture
+// for skin again.
 struct SkinToneInfoTaskCache final : OwnSettingTaskCache {
     static constexpr TaskID kTaskID = TASK_SKIN_TONE_INFO;
     static constexpr const char* kContent = "skin mask";

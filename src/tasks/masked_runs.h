@@ -29,7 +29,8 @@ enum class ShareRounding {
 // The part of an amount that the sample of a mask gives.
 class MaskShare {
 public:
-    // Made for a negative amount, any rounding but the first serves only negative ones.
+    // `bNegative` is the sign of the amounts that Of will be given. A share that is rounded TowardsZero, or
+    // not at all, serves both signs.
     explicit MaskShare(const MaskView& mask, ShareRounding eRounding = ShareRounding::TowardsZero,
                        bool bNegative = false);
 

@@ -176,8 +176,8 @@ struct Room {
     int32_t Centre() const { return (first + last) / 2; }
 };
 
-// That of an inner point: two curves run from its upper neighbour to the lower one, and bulge towards those
-// at its sides.
+// Where an inner point may go: between two curves that run from its upper neighbour to the lower one, and
+// bulge towards those at its sides.
 class MeshPointRegion {
 public:
     MeshPointRegion(const MeshTable& table, const Place& place, Room across, Room down)

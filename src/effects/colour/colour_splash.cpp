@@ -78,7 +78,8 @@ struct CColorsplashInfoData final : CBaseEffectData {
     OwnedMask mask;
 };
 
-// The same before the strokes, so that a dab looks for no colours.
+// The same by colour alone, without brush strokes. It is kept so that a new dab does not search the picture
+// for the colour again.
 struct ColorSplashInfoTaskCache final : OwnSettingTaskCache {
     static constexpr TaskID kTaskID = TASK_COLOR_SPLASH_INFO;
     static constexpr const char* kContent = "dropper mask";

@@ -40,7 +40,7 @@ CurvePivots LuminancePivots(HslCurve eCurve, double v) {
     return {{0, 0}, {1632, 9.792 * v + 1632.5}, {16320.5 - 97.92 * v, 97.92 * v + 16320.5}, {32640, 32640}};
 }
 
-// More of it spares the dark skin tones of red, orange and magenta.
+// A higher master saturation spares the dark skin tones, which are red, orange and magenta.
 CurvePivots MasterPivots(HslCurve eCurve, int32_t nBand, double v) {
     if (v < 0) {
         if (eCurve == HSL_VALUE_CURVE) return {{0, 0}, {16320, 16320.5 + 48.96 * v}, {32640, 32640}};

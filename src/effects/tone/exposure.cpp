@@ -21,7 +21,7 @@
 namespace pixora {
 namespace {
 
-// How amounts add up: in whole thousandths of EV, which doubles hold exactly,
+// The amounts of overlapping masks add up in whole thousandths of EV, which doubles hold exactly.
 struct Thousandths {
     using Tables = ExposureTables;
 
@@ -33,7 +33,7 @@ struct Thousandths {
     }
 };
 
-// or in EV without rounding.
+// The amounts of overlapping masks add up in EV, without rounding.
 struct Stops {
     using Tables = AmountTables;
 

@@ -73,7 +73,8 @@ struct CSetHDRInfo final : InformationTask<CBaseEffect, CHDRInfoSetting, CHDRInf
     }
 };
 
-// A plan cannot fail for want of a margin, so the blocks of its render do: they would have seams.
+// Why the library could not tell the margin of a render. The plan asks for it but cannot fail, so the blocks
+// answer this failure: without the margin they would have seams.
 struct OverlapFailure {
     Revision nSerial = 0;
     HRESULT hr = S_OK;

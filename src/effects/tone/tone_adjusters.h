@@ -44,14 +44,14 @@ public:
     HRESULT SetExposure(double dAmount);  // -5..5; all but the cubic spline
 };
 
-// What a stroke of the dodge and burn brush does to brightness,
+// What a stroke of the dodge and burn brush does to brightness.
 class CDodgeBurnExposureAdjuster final : public CBasicAdjuster {
 public:
     CDodgeBurnExposureAdjuster() : CBasicAdjuster(CARDINAL_STRATEGY) {}
     HRESULT SetExposure(double dAmount);  // -12..12; C1 spline
 };
 
-// and to the saturation of HSV.
+// What the same stroke does to the saturation of HSV.
 class CDodgeBurnSaturationAdjuster final : public CBasicAdjuster {
 public:
     CDodgeBurnSaturationAdjuster() : CBasicAdjuster(CARDINAL_STRATEGY) {}
