@@ -2,13 +2,12 @@
 
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "face/face_cache.h"
 #include "opencl/memory_pool.h"
 #include "opencl/status.h"
+#include "pipeline/shared_rows.h"
 #include "pipeline/step_time.h"
-#include "runtime/copy_plane.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -17,37 +16,36 @@ namespace pixora {
 // Where the render has a twin, they are shared with its device.
 class BlockRun::Buffers {
 public:
-    Buffers(const RenderPlan& plan, const SourceInfo& sourceInfo) {
+    Buffers(const RenderPlan& plan, const SourceInfo& sourceInfo) : handover(plan) {
         if (std::ranges::any_of(plan.blockTasks, IsTwin)) m_pOpenCL = sourceInfo.render.pOpenCL;
-        const auto count = [&](const std::vector<MVRECT>& rects, bool bBelowShared) {
+        const auto count = [&](const std::vector<MVRECT>& rects, size_t group) {
             for (size_t i = 0; i < rects.size(); ++i) {
-                const size_t rows = rects[i].Height() + (bBelowShared ? plan.SharedRows(i).Height() : 0);
+                const size_t rows = rects[i].Height() + RoomAbove(plan, group, i);
                 m_nPixels = std::max(m_nPixels, rects[i].Width() * rows);
             }
         };
-        count(plan.blocks, false);
+        count(plan.blocks, plan.groups.size());
         for (size_t i = 0; i < plan.groups.size(); ++i) {
-            count(plan.groups[i].in, i < plan.nSharingGroup);
-            count(plan.groups[i].out, i < plan.nSharingGroup);
+            count(plan.groups[i].in, i);
+            count(plan.groups[i].out, i);
         }
     }
 
     // Gives the other memory back, so that the next tasks need no fresh pages for their planes.
     void ReleaseEarlier() { m_pages[m_nCurrent ^ 1] = {}; }
 
-    OwnedPixelBuffer shared;  // the rows that one block hands down to the next
-    int32_t nRowsAbove = 0;   // the room that Next leaves for them
-
-    // Points the buffer to the memory that the last call did not give.
-    HRESULT Next(const MVRECT& rect, PixelBuffer& buffer) {
+    // Points the buffer to the memory that the last call did not give, below as many free rows.
+    HRESULT Next(const MVRECT& rect, int32_t nRoomAbove, PixelBuffer& buffer) {
         m_nCurrent ^= 1;
         CHECK_HR(m_pOpenCL ? TakeBlock(buffer) : TakePages(buffer));
         buffer.nWidth = rect.Width();
         buffer.nHeight = rect.Height();
         buffer.nStride = rect.Width() * 4;
-        buffer.pBuffer += static_cast<ptrdiff_t>(buffer.nStride) * nRowsAbove;
+        buffer.pBuffer += static_cast<ptrdiff_t>(buffer.nStride) * nRoomAbove;
         return S_OK;
     }
+
+    RowHandover handover;
 
 private:
     size_t Bytes() const { return m_nPixels * 4 * sizeof(uint16_t); }
@@ -115,14 +113,13 @@ HRESULT BlockRun::RunBlock(int32_t index, Buffers& buffers) const {
     const MVRECT& block = m_plan.blocks[index];
     MVRECT rect = block;  // what the buffer shows
     PixelBuffer buffer;
-    buffers.nRowsAbove = m_plan.SharedRows(index).Height();
     if (!m_plan.snapshot.empty()) {
         rect = m_plan.snapshot[index];
-        CHECK_HR(buffers.Next(rect, buffer));
+        CHECK_HR(buffers.Next(rect, 0, buffer));
         CHECK_HR(m_imageCache.GetCacheBlock(buffer, index, SNAPSHOT_CACHE));
     } else {
         if (!m_plan.groups.empty()) rect = m_plan.groups.front().in[index];
-        CHECK_HR(Read(rect, buffers, buffer));
+        CHECK_HR(Read(index, rect, buffers, buffer));
     }
     CHECK_HR(m_fnProcessBlockGroups(index, buffers, buffer, rect));
     CHECK_HR(m_fnWriteBlockOutput(block, buffer.Sub(RelativeTo(block, rect))));
@@ -130,7 +127,7 @@ HRESULT BlockRun::RunBlock(int32_t index, Buffers& buffers) const {
     return S_OK;
 }
 
-HRESULT BlockRun::Read(const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer) const {
+HRESULT BlockRun::Read(int32_t index, const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer) const {
     const HostRows source = m_sourceInfo.source.Sub(rect);
     buffer.nColorDepth = source.nColorDepth;
     buffer.nChannelBoundary = source.nChannelBoundary;
@@ -147,7 +144,7 @@ HRESULT BlockRun::Read(const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer
     }
     const StepTime time(PERFORMANCE_PREPARE,
                         m_sourceInfo.render.pOpenCL ? "(OCL)Create Buffer" : "Create Buffer");
-    CHECK_HR(buffers.Next(rect, buffer));
+    CHECK_HR(buffers.Next(rect, RoomAbove(m_plan, 0, index), buffer));
     if (m_plan.pFaceCache) return m_plan.pFaceCache->Read(m_sourceInfo.source, rect, buffer);
     return ReadHostRows(source, source.Rect(), buffer);
 }
@@ -168,14 +165,14 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
                in.bottom);
         const std::span tasks = std::span(group.tasks).subspan(first);
 
-        if (i > 0 && i == m_plan.nSharingGroup) CHECK_HR(ShareRows(index, buffers, buffer, rect));
+        CHECK_HR(buffers.handover.Complete(i, index, buffer, rect));
         PixelBuffer input = buffer.Sub(RelativeTo(in, rect));
         if (group.bInPlace) {
             CHECK_HR(m_runner.m_fnProcess(tasks, sourceInfo, input, input));
             buffer = input.Sub(RelativeTo(out, in));
         } else {
             PixelBuffer output = input;
-            CHECK_HR(buffers.Next(out, output));
+            CHECK_HR(buffers.Next(out, RoomAbove(m_plan, i, index), output));
             CHECK_HR(m_runner.m_fnProcess(tasks, sourceInfo, input, output));
             output.nColorDepth = input.nColorDepth;
             output.nChannelBoundary = input.nChannelBoundary;
@@ -187,21 +184,6 @@ HRESULT BlockRun::m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelB
         DbgLog("Group(%zu) End output: (%d, %d, %d, %d)", i, out.left, out.top, out.right, out.bottom);
     }
     return S_OK;
-}
-
-// Completes the input of the sharing group with the rows from above, and keeps those for the block below.
-HRESULT BlockRun::ShareRows(int32_t index, Buffers& buffers, PixelBuffer& buffer, MVRECT& rect) const {
-    if (const int32_t rows = std::exchange(buffers.nRowsAbove, 0)) {
-        buffer.pBuffer -= static_cast<ptrdiff_t>(buffer.nStride) * rows;
-        buffer.nHeight += rows;
-        rect.top -= rows;
-        CHECK_HR(CopyPlane<uint16_t>(buffers.shared.View(), buffer.Sub(buffers.shared.Rect()).View()));
-        buffers.shared = {};
-    }
-    const MVRECT below = m_plan.SharedRows(index + 1);
-    if (below.IsEmpty()) return S_OK;
-    CHECK_HR(CreateScratchBuffer(below.Width(), below.Height(), 4, buffers.shared));
-    return CopyPlane<uint16_t>(buffer.Sub(RelativeTo(below, rect)).View(), buffers.shared.View());
 }
 
 HRESULT BlockRun::m_fnWriteBlockOutput(const MVRECT& block, const PixelBuffer& buffer) const {

@@ -27,9 +27,8 @@ private:
     class Buffers;
 
     HRESULT RunBlock(int32_t index, Buffers& buffers) const;
-    HRESULT Read(const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer) const;
+    HRESULT Read(int32_t index, const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer) const;
     HRESULT m_fnProcessBlockGroups(int32_t index, Buffers& buffers, PixelBuffer& buffer, MVRECT& rect) const;
-    HRESULT ShareRows(int32_t index, Buffers& buffers, PixelBuffer& buffer, MVRECT& rect) const;
     HRESULT m_fnWriteBlockOutput(const MVRECT& block, const PixelBuffer& buffer) const;
 
     const RenderPlan& m_plan;

@@ -148,7 +148,7 @@ RenderRequest CFaceBeautifyTasks::ForInformation() const {
 // Runs tasks on one rectangle, as its only block and into the cache. It has no front steps, and leaves
 // snapshots, data caches and masks alone.
 struct CFaceBeautifyTasks::SmallRender {
-    const RenderPlanner& planner;
+    const BlockPlanner& planner;
     const TaskRunner& runner;
     const CBaseTaskProcessor* outputProcessor;
     Kept& kept;
@@ -171,7 +171,7 @@ struct CFaceBeautifyTasks::SmallRender {
     }
 };
 
-HRESULT CFaceBeautifyTasks::Run(RenderPlan& plan, const RenderPlanner& planner, const TaskRunner& runner) {
+HRESULT CFaceBeautifyTasks::Run(RenderPlan& plan, const BlockPlanner& planner, const TaskRunner& runner) {
     auto& cache = m_kept.Get<CFaceBeautifyCacheManager>();
     plan.underFaces = m_applyPatches;
     if (!m_request.bHostList) {

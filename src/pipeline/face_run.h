@@ -4,7 +4,7 @@
 
 #include "face/face_cache.h"
 #include "face/face_mapping.h"
-#include "pipeline/render_plan.h"
+#include "pipeline/block_plan.h"
 #include "pipeline/renderer.h"
 
 namespace pixora {
@@ -33,7 +33,7 @@ public:
     RenderRequest ForInformation() const;
 
     // Behind the front steps: brings the cache up to date if the plan reads any of it, and lets it do so.
-    HRESULT Run(RenderPlan& plan, const RenderPlanner& planner, const TaskRunner& runner);
+    HRESULT Run(RenderPlan& plan, const BlockPlanner& planner, const TaskRunner& runner);
 
     // Behind Run; null where no face moves a dab.
     std::shared_ptr<const MaskMapping> GetMaskMapping() const;

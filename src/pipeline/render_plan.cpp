@@ -68,12 +68,6 @@ bool IsDetection(const CBaseTaskInfo& task) {
     return RoleOf(task.eTaskID) == TaskRole::Detection;
 }
 
-MVRECT RenderPlan::SharedRows(size_t block) const {
-    if (nSharingGroup == 0 || block == 0 || block >= blocks.size()) return {};
-    const std::vector<MVRECT>& in = groups[nSharingGroup].in;
-    return Intersection(in[block - 1], in[block]);
-}
-
 HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const {
     ROI roi = region;
     CHECK_HR(m_fnCheckROIValid(roi));
@@ -83,7 +77,7 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
     CHECK_HR(m_fnComputeSourceROI(roi, bCrop, plan.rectSource));
 
     // A turned crop also reads the pixels around its corners.
-    if (bCrop && IsTurned(roi)) plan.rectSource = Grow(plan.rectSource, 2);
+    if (bCrop && IsTurned(roi)) plan.rectSource = GrowWithin(plan.rectSource, 2, m_picture);
     if (bCrop) CHECK_HR(CropHistograms(roi, plan.rectSource, tasks));
 
     plan.tasks = std::move(tasks);
@@ -92,23 +86,18 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
     m_fnSplitTaskList(plan, tail);
     CHECK_HR(PlanFinish(roi, tail, plan));
     CHECK_HR(CheckOutput(plan));
-    // Only the information image does without pixels, for the front steps that need none.
+
+    // Only front steps of the information image run without pixels: they see no more than the picture's size.
     const bool bOwnFrontSteps = !m_image.source.render.bHostList && plan.front.size() == plan.tasks.size();
     if (!m_image.source.source.HasSamples() && !bOwnFrontSteps) return E_INVALIDARG;
     if (!OutputRows(plan.output).HasSamples() && !plan.histogram.processor)
-        plan.finish.clear();  // nobody looks
+        plan.finish.clear();  // nobody looks at their result
     return S_OK;
-}
-
-void RenderPlanner::PlanTasks(RenderPlan& plan) const {
-    for (PlannedTasks* tasks : {&plan.front, &plan.blockTasks, &plan.tail}) m_fnPruneTaskList(*tasks);
-    plan.rectFront = m_fnExtendSourceRect(plan.blockTasks, plan.rectSource);
-    PlanBlocks(m_fnComputeBlockCount(plan), plan);
 }
 
 HRESULT RenderPlanner::m_fnCheckROIValid(const ROI& region) const {
     if (IsWhole(region)) return S_OK;
-    // A turned one may well be larger than the picture: a quarter turn is.
+    // A turned region may be larger than the picture: a quarter turn is.
     const int64_t beyond = 2 * (1 + int64_t{CropSlack()});
     if (!IsTurned(region) &&
         (region.width > m_picture.right + beyond || region.height > m_picture.bottom + beyond)) {
@@ -136,7 +125,7 @@ HRESULT RenderPlanner::m_fnUpdateInfo(ROI& region, const TaskList& tasks) const 
     return S_OK;
 }
 
-// It may be larger than the picture: a quarter turn is.
+// A crop may be larger than the picture: a quarter turn is.
 HRESULT RenderPlanner::CheckCrop(const CropRegion& crop) const {
     if (crop.nWidth < 1 || crop.nHeight < 1 || !std::isfinite(crop.fAngle)) return E_INVALIDARG;
     MVRECT box;
@@ -165,10 +154,6 @@ void RenderPlanner::m_fnSplitTaskList(RenderPlan& plan, TaskList& tail) const {
         }
     }
     std::ranges::stable_sort(plan.front, {}, [](const auto& task) { return task.processor->Kind().eStage; });
-}
-
-void RenderPlanner::m_fnPruneTaskList(PlannedTasks& tasks) const {
-    std::erase_if(tasks, [](const PlannedTask& task) { return task.processor->IsNoEffect(*task.setting); });
 }
 
 // A crop that lies in the picture may leave a scaled buffer: its corner and size are rounded, the host may
@@ -228,17 +213,6 @@ HRESULT RenderPlanner::m_fnComputeSourceROI(const ROI& region, bool bCrop, MVREC
            static_cast<long long>(left), static_cast<long long>(top), static_cast<long long>(right),
            static_cast<long long>(bottom));
     return E_INVALIDARG;
-}
-
-MVRECT RenderPlanner::m_fnExtendSourceRect(const PlannedTasks& tasks, MVRECT rect) const {
-    for (auto task = tasks.rbegin(); task != tasks.rend(); ++task) rect = InputOf(*task, rect);
-    return rect;
-}
-
-MVRECT RenderPlanner::InputOf(const PlannedTask& task, const MVRECT& wanted) const {
-    const CBaseTaskProcessor& processor = *task.processor;
-    if (processor.IsInPlace()) return Grow(wanted, processor.GetOverlapSize(m_image.source, *task.setting));
-    return Grow(processor.GetSourceROI(m_image.source, *task.setting, wanted), 0);
 }
 
 // What the crop cuts out and the vignette darkens, and with it the size of the result.
@@ -324,162 +298,6 @@ HRESULT RenderPlanner::CheckOutput(const RenderPlan& plan) const {
     return output.ppBuffer && std::any_of(output.ppBuffer, output.ppBuffer + output.nHeight, isNull)
                ? E_INVALIDARG
                : S_OK;
-}
-
-MVRECT RenderPlanner::Grow(const MVRECT& rect, int64_t margin) const {
-    const auto within = [](int64_t value, int32_t end) {
-        return static_cast<int32_t>(std::clamp<int64_t>(value, 0, end));
-    };
-    return {within(rect.left - margin, m_picture.right), within(rect.top - margin, m_picture.bottom),
-            within(rect.right + margin, m_picture.right), within(rect.bottom + margin, m_picture.bottom)};
-}
-
-// ---- Blocks ----
-
-// Blocks that follow each other are larger, since fewer make fewer margins. Side by side each has buffers of
-// its own, and a device has less memory.
-int64_t RenderPlanner::PixelsPerBlock() const {
-    if (m_image.nPixelsPerBlock > 0) return m_image.nPixelsPerBlock;
-    return m_image.properties[RUN_SBMT] && !m_image.source.render.pOpenCL ? 25'000'000 : 12'000'000;
-}
-
-int32_t RenderPlanner::m_fnComputeBlockCount(const RenderPlan& plan) const {
-    const auto needsWhole = [](const auto& task) {
-        return IsDetection(*task) || IsHistogram(task->eTaskID) || task->bInfoTask;
-    };
-    if (!m_image.properties[RUN_BLOCK_PROCESSING] || std::ranges::any_of(plan.tasks, needsWhole)) return 1;
-
-    const MVRECT& rect = plan.rectSource;
-    const int64_t pixels = int64_t{rect.Width()} * rect.Height();
-    int64_t blockPixels = PixelsPerBlock();
-    if (m_image.properties[RUN_BLOCK_DIVIDE] && pixels >= 36'000'000) blockPixels = 6'750'000;
-    int64_t count = pixels > blockPixels ? pixels / blockPixels + 1 : 1;
-
-    // Side by side, all workers get equally many.
-    const auto pool = g_ThreadPoolPtr.Get();
-    const int64_t workers = pool ? std::max(pool->WorkerCount(), 1) : 1;
-    if (count > workers) count = count / workers * workers;
-    return static_cast<int32_t>(std::min<int64_t>({count, kMaxBlocks, rect.Height()}));
-}
-
-void RenderPlanner::PlanBlocks(int32_t count, RenderPlan& plan) const {
-    const MVRECT& rect = plan.rectSource;
-    const int32_t height = rect.Height() / count;
-    for (int32_t i = 0; i < count; ++i) {
-        const int32_t top = rect.top + i * height;
-        plan.blocks.push_back({rect.left, top, rect.right, i + 1 < count ? top + height : rect.bottom});
-    }
-}
-
-HRESULT RenderPlanner::PlanGroups(RenderPlan& plan, bool bSnapshots) const {
-    for (PlannedTask& task : plan.blockTasks) {
-        task.nRevision = task.processor->GetRevision(m_image.source, *task.setting);
-    }
-    CImageCacheManager& cache = m_image.imageCache;
-    bool bTake = false;
-    const size_t start = bSnapshots ? cache.SnapShotMatch(plan.blockTasks) : 0;
-    const size_t next = bSnapshots ? cache.PredictSnapShot(plan.blockTasks, bTake) : 0;
-    if (bTake) {
-        plan.blockTasks.insert(plan.blockTasks.begin() + static_cast<ptrdiff_t>(next),
-                               PlanTask(std::make_shared<CCacheBufferSetting>(SNAPSHOT_CACHE)));
-    }
-    m_fnPrepareTaskGroup(plan);
-    if (start > 0 && start <= next) StartFromSnapshot(start, plan);
-
-    const auto count = static_cast<int32_t>(plan.blocks.size());
-    for (size_t i = plan.snapshot.empty() ? 0 : start; i < plan.blockTasks.size(); ++i) {
-        const CBaseTaskInfo& task = *plan.blockTasks[i].setting;
-        if (task.eTaskID != TASK_CACHE_BUFFER) continue;
-        CHECK_HR(cache.InitCache(count, static_cast<const CCacheBufferSetting&>(task).eCacheType));
-    }
-    return S_OK;
-}
-
-// The kept picture is that of the group whose task ran last.
-void RenderPlanner::StartFromSnapshot(size_t start, RenderPlan& plan) const {
-    size_t group = 0;
-    while (start > plan.groups[group].tasks.size()) start -= plan.groups[group++].tasks.size();
-    const bool bWithin = start < plan.groups[group].tasks.size();
-    if (!m_image.imageCache.CheckSnapShotSizeMatch(plan.groups[group].out)) {
-        DbgLog("[m_fnProcessBlock] CheckSnapShotSizeMatch failed reset start index");
-        return;
-    }
-    plan.snapshot = plan.groups[group].out;
-    plan.nStartGroup = bWithin ? group : group + 1;
-    plan.nStartIndex = bWithin ? start : 0;
-    DbgLog("[m_fnGetStartIndexFromGroup] start index: (%zu) from group: (%zu)", plan.nStartIndex,
-           plan.nStartGroup);
-}
-
-void RenderPlanner::m_fnPrepareTaskGroup(RenderPlan& plan) const {
-    bool bOpen = false;  // the last group takes more tasks
-    for (size_t i = 0; i < plan.blockTasks.size(); ++i) {
-        const PlannedTask& task = plan.blockTasks[i];
-        const bool bInPlace = task.processor->IsInPlace();
-        const bool bAlone = !bInPlace || task.processor->GetOverlapSize(m_image.source, *task.setting) > 0;
-        const bool bJoins = bOpen && !bAlone;
-        bOpen = !bAlone;
-        if (!bJoins) {
-            DbgLog("[m_fnPrepareTaskGroup] create %sin place group(%zu) at (%zu)th task",
-                   bInPlace ? "" : "non ", plan.groups.size(), i);
-            plan.groups.push_back({.bInPlace = bInPlace});
-        }
-        DbgLog("[m_fnPrepareTaskGroup] push (%s) to group (%zu)", GetTaskName(task.setting->eTaskID).c_str(),
-               plan.groups.size() - 1);
-        plan.groups.back().tasks.push_back(task);
-    }
-    PlanGroupRects(plan.groups.size(), plan.blocks, plan);
-    ShareMargins(plan);
-}
-
-// Of the first groups, from what the last of them has to leave.
-void RenderPlanner::PlanGroupRects(size_t count, const std::vector<MVRECT>& wanted, RenderPlan& plan) const {
-    for (size_t i = count; i-- > 0;)
-        m_fnPrepareGroupROI(plan.groups[i], i + 1 < count ? plan.groups[i + 1].in : wanted);
-}
-
-// In front of the margin of light, a large picture would be made nearly twice. Not where blocks run side by
-// side, may begin at a snapshot, or lie on a device.
-void RenderPlanner::ShareMargins(RenderPlan& plan) const {
-    const PropertyBlock& properties = m_image.properties;
-    if (!properties[RUN_SBMT] || properties[RUN_CACHE_IMAGE] || m_image.source.render.pOpenCL) return;
-
-    // A block's masks and kept pictures have to cover all that comes behind them.
-    const auto keepsForBlock = [](const PlannedTask& task) {
-        return task.processor->Kind().bOnlyLooks || !MasksOf(*task.setting).empty();
-    };
-    const auto cannotShare = [](const MVRECT& above, const MVRECT& below) {
-        return above.left != below.left || above.right != below.right || above.top > below.top ||
-               above.bottom <= below.top || above.bottom >= below.bottom;
-    };
-    size_t tasksInFront = 0, mostSaved = 0;
-    for (size_t i = 0; i < plan.groups.size(); ++i) {
-        const TaskGroup& group = plan.groups[i];
-        const size_t saved = tasksInFront * group.nBlockOverlap;
-        if (saved > mostSaved && std::ranges::adjacent_find(group.in, cannotShare) == group.in.end()) {
-            mostSaved = saved;
-            plan.nSharingGroup = i;
-        }
-        if (std::ranges::any_of(group.tasks, keepsForBlock)) break;
-        tasksInFront += group.tasks.size();
-    }
-    if (plan.nSharingGroup == 0) return;
-
-    std::vector<MVRECT> fresh = plan.groups[plan.nSharingGroup].in;
-    for (size_t i = 0; i < fresh.size(); ++i) fresh[i].top += plan.SharedRows(i).Height();
-    PlanGroupRects(plan.nSharingGroup, fresh, plan);
-}
-
-void RenderPlanner::m_fnPrepareGroupROI(TaskGroup& group, const std::vector<MVRECT>& next) const {
-    group.out = next;
-    group.in.clear();
-    group.nBlockOverlap = 0;
-    for (const MVRECT& wanted : next) {
-        const MVRECT in = InputOf(group.tasks.front(), wanted);
-        if (!group.in.empty())
-            group.nBlockOverlap = std::max(group.nBlockOverlap, std::abs(in.top - group.in.back().bottom));
-        group.in.push_back(in);
-    }
 }
 
 }  // namespace pixora

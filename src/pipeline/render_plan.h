@@ -50,8 +50,8 @@ struct RenderPlan {
     std::vector<MVRECT> blocks;
     std::vector<TaskGroup> groups;
 
-    // The margin of this group makes neighbouring blocks share rows of its input. Each block hands them down
-    // to the next, and the groups in front leave them out. 0: every block makes all that it needs.
+    // In front of this group a block leaves out what the one above has made; shared_rows.h tells the rule. 0:
+    // every block makes all that it needs.
     size_t nSharingGroup = 0;
 
     // With a snapshot the blocks begin behind its task, with the kept picture of these rectangles.
@@ -64,64 +64,47 @@ struct RenderPlan {
 
     COutputBufferSetting output;  // where the picture goes; without memory nobody wants it
     const CBaseTaskProcessor* outputProcessor = nullptr;
-
-    // The top of that group's input which a block takes over from the one above.
-    MVRECT SharedRows(size_t block) const;
 };
 
 // Queries and detections answer once and then leave the task list. Outputs are queries.
 bool IsOneShot(const CBaseTaskInfo& task);
 bool IsDetection(const CBaseTaskInfo& task);
 
-// Makes the plan of one render. Only the image caches remember anything of it.
+// The buffer that a plan is made for, and what decides with it.
+struct PlannedImage {
+    const SourceInfo& source;
+    CTaskProcessorFactory& factory;
+    CImageCacheManager& imageCache;
+    const PropertyBlock& properties;
+    int64_t nPixelsPerBlock = 0;  // for tests; 0: as many as suit the render
+};
+
+// Decides which part of the picture a render makes, and where it goes. How that part is cut is up to
+// BlockPlanner.
 class RenderPlanner {
 public:
-    struct Image {
-        const SourceInfo& source;
-        CTaskProcessorFactory& factory;
-        CImageCacheManager& imageCache;
-        const PropertyBlock& properties;
-        int64_t nPixelsPerBlock = 0;  // for tests; 0: as many as suit the render
-    };
-    explicit RenderPlanner(const Image& image) : m_image(image), m_picture(image.source.source.Rect()) {}
+    explicit RenderPlanner(const PlannedImage& image)
+        : m_image(image), m_picture(image.source.source.Rect()) {}
 
     // The region and the output. E_INVALIDARG for a region that is no part of the picture and for an output
     // that does not fit it, E_NOTIMPL for an output in a format that renders do not write.
     HRESULT Plan(const ROI& region, TaskList tasks, RenderPlan& plan) const;
 
-    // Once the information is there: which tasks have an effect, what they read, and the blocks.
-    void PlanTasks(RenderPlan& plan) const;
-
-    // Once the front steps have run: the revisions and groups, and where these begin if there is a snapshot.
-    HRESULT PlanGroups(RenderPlan& plan, bool bSnapshots) const;
-
 private:
     HRESULT m_fnCheckROIValid(const ROI& region) const;
     HRESULT m_fnUpdateInfo(ROI& region, const TaskList& tasks) const;
     void m_fnSplitTaskList(RenderPlan& plan, TaskList& tail) const;
-    void m_fnPruneTaskList(PlannedTasks& tasks) const;
     int32_t CropSlack() const;
     HRESULT m_fnComputeSourceROI(const ROI& region, bool bCrop, MVRECT& rect) const;
-    MVRECT m_fnExtendSourceRect(const PlannedTasks& tasks, MVRECT rect) const;
     HRESULT PlanFinish(const ROI& region, const TaskList& tail, RenderPlan& plan) const;
     HRESULT CheckCrop(const CropRegion& crop) const;
     HRESULT CheckOutput(const RenderPlan& plan) const;
-    int64_t PixelsPerBlock() const;
-    int32_t m_fnComputeBlockCount(const RenderPlan& plan) const;
-    void PlanBlocks(int32_t count, RenderPlan& plan) const;
-    void StartFromSnapshot(size_t start, RenderPlan& plan) const;
-    MVRECT InputOf(const PlannedTask& task, const MVRECT& wanted) const;
-    void m_fnPrepareTaskGroup(RenderPlan& plan) const;
-    void PlanGroupRects(size_t count, const std::vector<MVRECT>& wanted, RenderPlan& plan) const;
-    void ShareMargins(RenderPlan& plan) const;
-    void m_fnPrepareGroupROI(TaskGroup& group, const std::vector<MVRECT>& next) const;
 
     PlannedTask PlanTask(const std::shared_ptr<CBaseTaskInfo>& task) const {
         return {task, m_image.factory.GetTaskProcesor(*task)};
     }
-    MVRECT Grow(const MVRECT& rect, int64_t margin) const;  // within the picture
 
-    const Image m_image;
+    const PlannedImage m_image;
     const MVRECT m_picture;
 };
 

@@ -1,5 +1,6 @@
 #include "pipeline/render_plan.h"
 
+#include "pipeline/block_plan.h"
 #include "pipeline/pipeline_testing.h"
 
 namespace pixora {
@@ -129,11 +130,12 @@ public:
         m_source.source = picture;
     }
     HRESULT Plan(const ROI& region, const TaskList& tasks, RenderPlan& plan) {
-        const RenderPlanner planner({m_source, m_factory, m_cache, m_properties});
-        const HRESULT hr = planner.Plan(region, tasks, plan);
+        const PlannedImage image{m_source, m_factory, m_cache, m_properties};
+        const HRESULT hr = RenderPlanner(image).Plan(region, tasks, plan);
         if (FAILED(hr)) return hr;
-        planner.PlanTasks(plan);
-        return planner.PlanGroups(plan, true);
+        const BlockPlanner blocks(image);
+        blocks.PlanTasks(plan);
+        return blocks.PlanGroups(plan, true);
     }
 
 private:

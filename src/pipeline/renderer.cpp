@@ -5,10 +5,10 @@
 #include "opencl/memory_pool.h"
 #include "opencl/status.h"
 #include "pipeline/all_masks.h"
+#include "pipeline/block_plan.h"
 #include "pipeline/block_run.h"
 #include "pipeline/face_run.h"
 #include "pipeline/information_image.h"
-#include "pipeline/render_plan.h"
 #include "pipeline/step_time.h"
 #include "pixel/buffer_control.h"
 #include "runtime/configuration.h"
@@ -66,7 +66,7 @@ private:
 struct Renderer::Run {
     const RenderRequest& request;
     SourceInfo& source;
-    const RenderPlanner& planner;
+    const BlockPlanner& planner;
     RenderPlan& plan;
     CFaceBeautifyTasks& faces;
     TaskRunner runner;
@@ -103,19 +103,19 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
                      .bVideoMode = m_nPropertyValues[RUN_VIDEO_MODE] != 0,
                      .pCancelled = request.pCancelled,
                      .pOpenCL = device.Pool()};
-    const RenderPlanner planner(
-        {source, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock});
+    const PlannedImage image{source, m_factory, m_ImageCacheManager, m_nPropertyValues, m_nPixelsPerBlock};
     CFaceBeautifyTasks faces(request, source, m_services, m_factory);
     HRESULT hr = WithoutExceptions([&]() -> HRESULT {
         TaskList tasks = m_masks.WithBrushTask(request.tasks);
         CHECK_HR(faces.Plan(tasks));
-        CHECK_HR(planner.Plan(request.region, std::move(tasks), plan));
+        CHECK_HR(RenderPlanner(image).Plan(request.region, std::move(tasks), plan));
         return m_masks.Check(plan);
     });
     if (pbRefused) *pbRefused = FAILED(hr);
     if (FAILED(hr)) return hr;
 
     const StepTime time(PERFORMANCE_RUN, bOpenCL ? "(OCL) Run All Task" : "Run All Task");
+    const BlockPlanner planner(image);
     hr = WithoutExceptions([&] {
         return RunPlan({request, source, planner, plan, faces, TaskRunner(m_EffectDataPool, bOpenCL)});
     });

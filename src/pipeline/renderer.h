@@ -19,7 +19,6 @@ namespace pixora {
 class CFaceBeautifyTasks;
 class InformationImage;
 struct RenderPlan;
-class RenderPlanner;
 class TaskRunner;
 
 // One render. By default it leaves nothing behind but effect data and information.
