@@ -10,6 +10,7 @@
 // where a field says otherwise. Positions and lengths are pixels of the picture that was set with SetImage.
 #pragma once
 
+#include <compare>
 #include <cstddef>
 #include <cstdint>
 
@@ -27,6 +28,8 @@ inline constexpr int32_t kMaxTaskMasks = 46;
 struct MaskRef {
     int32_t nMaskType = 0;  // MaskType, or the identifier of the tool that made it
     int32_t nMaskID = -1;   // as in the record that was sent with Image_AddEffectInfo (masks.h)
+
+    friend constexpr auto operator<=>(const MaskRef&, const MaskRef&) = default;
 };
 
 // One set of values for each mask: entries[i] works through the mask nMaskType[i], nMaskID[i]. Those from

@@ -19,8 +19,8 @@ struct CInternalCreateBrush final : EffectTask<CBaseEffect, CCreateBrushSetting>
     Revision KeptRevision(const SourceInfo&, const CCreateBrushSetting& setting) const override {
         const auto& brushes = services().buffer.Get<CBrushInfoContainer>();
         Revision newest = 0;
-        for (const int32_t id : setting.vecMaskID)
-            newest = std::max(newest, brushes.GetBrushInfo(id).coloured);
+        for (const MaskRef& mask : setting.vecMasks)
+            newest = std::max(newest, brushes.GetBrushInfo(mask.nMaskID).coloured);
         return newest;
     }
 

@@ -48,7 +48,7 @@ struct CSetShowMask final : MaskedEffectTask<CMaskEffectAdjustment, CShowMaskSet
         std::array<uint16_t, 3> ProphotoMaskColor;
         CHECK_HR(ToWorkingSpace(color, ProphotoMaskColor));
         return engine().ShowMask(call.in, call.out, call.taskData.masks[0], ProphotoMaskColor,
-                                 call.setting.vecMaskType[0]);
+                                 call.setting.vecMasks[0].nMaskType);
     }
 };
 

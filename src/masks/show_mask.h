@@ -23,17 +23,16 @@ struct CShowMaskSetting final
     HRESULT MergeFrom(const CBaseTaskInfo* other) override {
         const auto* newer = SameTask(other);
         if (!newer || !HasOnlyWarps() || !newer->HasOnlyWarps()) return E_INVALIDARG;
-        if (newer->vecMaskType.empty()) return S_OK;
-        Append(vecMaskType, newer->vecMaskType);
-        Append(vecMaskID, newer->vecMaskID);
+        if (newer->vecMasks.empty()) return S_OK;
+        Append(vecMasks, newer->vecMasks);
         color = newer->color;
         return S_OK;
     }
 
 private:
     bool HasOnlyWarps() const {
-        return std::all_of(vecMaskType.begin(), vecMaskType.end(),
-                           [](int32_t nType) { return nType == MASK_TYPE_WARP; });
+        return std::ranges::all_of(vecMasks,
+                                   [](const MaskRef& mask) { return mask.nMaskType == MASK_TYPE_WARP; });
     }
 };
 

@@ -22,16 +22,15 @@ TEST(ShowMask, OnlyWarpMasksAreShownTogether) {
 
     CShowMaskSetting setting = Showing(MASK_TYPE_WARP, 1, 10);
     EXPECT_EQ(setting.MergeFrom(&brush), E_INVALIDARG);
-    EXPECT_EQ(setting.vecMaskID, std::vector({1}));
+    EXPECT_EQ(setting.vecMasks, (std::vector<MaskRef>{{MASK_TYPE_WARP, 1}}));
     EXPECT_EQ(setting.MergeFrom(&warp), S_OK);
-    EXPECT_EQ(setting.vecMaskID, std::vector({1, 2}));
-    EXPECT_EQ(setting.vecMaskType, std::vector<int32_t>(2, MASK_TYPE_WARP));
+    EXPECT_EQ(setting.vecMasks, (std::vector<MaskRef>{{MASK_TYPE_WARP, 1}, {MASK_TYPE_WARP, 2}}));
     EXPECT_EQ(setting.color.nMaskColorR, 20);
 
     setting = brush;
     EXPECT_EQ(setting.MergeFrom(&warp), E_INVALIDARG);
     EXPECT_EQ(setting.MergeFrom(nullptr), E_INVALIDARG);
-    EXPECT_EQ(setting.vecMaskID, std::vector({3}));
+    EXPECT_EQ(setting.vecMasks, (std::vector<MaskRef>{{MASK_TYPE_BRUSH, 3}}));
 }
 
 }  // namespace

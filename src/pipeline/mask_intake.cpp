@@ -110,8 +110,8 @@ void CMasterImage::ForgetInInformation(CImage& rendered) {
     if (forgotten.empty()) return;
     for (const auto& image : AllImages()) {
         image->WithRenderer([&](Renderer& renderer, const RenderRequest& request) {
-            for (const pairMaskID& mask : NamedMasks(request)) forgotten.erase(mask);
-            for (const pairMaskID& mask : renderer.Masks().LastNamed()) forgotten.erase(mask);
+            for (const MaskRef& mask : NamedMasks(request)) forgotten.erase(mask);
+            for (const MaskRef& mask : renderer.Masks().LastNamed()) forgotten.erase(mask);
             return S_OK;
         });
     }

@@ -61,10 +61,10 @@ HRESULT MaskUpkeep::Check(const RenderPlan& plan) const {
 
 void MaskUpkeep::ForgetUnnamed(const RenderRequest& request) {
     MaskSet named = NamedMasks(request);
-    for (const pairMaskID& mask : m_named) {
-        const MaskKind* pKind = FindMaskKind(mask.first);
+    for (const MaskRef& mask : m_named) {
+        const MaskKind* pKind = FindMaskKind(mask.nMaskType);
         if (named.contains(mask) || !pKind || pKind->eHome == RecordHome::Picture) continue;
-        pKind->store(m_services.buffer).Forget(mask.second);
+        pKind->store(m_services.buffer).Forget(mask.nMaskID);
         if (pKind->eHome == RecordHome::BufferAndInformation) m_forgotten.insert(mask);
     }
     m_named = std::move(named);

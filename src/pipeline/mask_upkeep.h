@@ -14,7 +14,7 @@ class CBrushInfoContainer;
 struct RenderPlan;
 struct RenderRequest;
 
-using MaskSet = std::set<pairMaskID>;
+using MaskSet = std::set<MaskRef>;
 
 // By its tasks and its information tasks, also by those without an effect.
 MaskSet NamedMasks(const RenderRequest& request);

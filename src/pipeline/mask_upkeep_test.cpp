@@ -345,12 +345,12 @@ std::vector<int32_t> s_measured;
 struct BrushInfoTask final : InformationTask<CBaseEffect, NamingSetting, MeanData> {
     const CBrushInfoContainer& Brushes() const { return services().buffer.Get<CBrushInfoContainer>(); }
     Revision KeptRevision(const SourceInfo&, const NamingSetting& setting) const override {
-        return Brushes().GetBrushInfo(setting.vecMaskID[0]).revision;
+        return Brushes().GetBrushInfo(setting.vecMasks[0].nMaskID).revision;
     }
     HRESULT Measure(const Call& call, MeanData&) const override {
         const TestMask mask(call.in.nWidth, call.in.nHeight, 255);
-        CHECK_HR(
-            Brushes().DrawBrushMask(call.setting.vecMaskID[0], call.in, call.source.rectInput, mask.View()));
+        CHECK_HR(Brushes().DrawBrushMask(call.setting.vecMasks[0].nMaskID, call.in, call.source.rectInput,
+                                         mask.View()));
         s_measured.push_back(mask.At(50, 50));
         return S_OK;
     }

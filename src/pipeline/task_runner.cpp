@@ -21,7 +21,7 @@ HRESULT BringToHost(const SourceInfo& sourceInfo, const PixelBuffer& buffer) {
 // Even for a twin it is the host that draws masks and changes the colour space.
 bool NeedsTheHost(const PlannedTask& task, const PixelBuffer& input) {
     const auto* const masked = dynamic_cast<const CBaseMaskSettingArray*>(task.setting.get());
-    return !IsTwin(task) || input.eColorSpace != ROMMRGB_SPACE || (masked && !masked->vecMaskID.empty());
+    return !IsTwin(task) || input.eColorSpace != ROMMRGB_SPACE || (masked && !masked->vecMasks.empty());
 }
 
 HRESULT Dump(const SourceInfo& sourceInfo, const PixelBuffer& buffer, const std::string& name) {

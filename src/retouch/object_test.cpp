@@ -28,15 +28,14 @@ TEST(Object, ReplacesTheObjectOfTheSameMask) {
     ASSERT_EQ(objects->vecMaskSetting.size(), 2u);
     EXPECT_EQ(objects->vecMaskSetting[0].nShiftX, 30);
     EXPECT_EQ(objects->vecMaskSetting[1].nShiftX, 20);
-    EXPECT_EQ(objects->vecMaskType, std::vector<int32_t>({MASK_TYPE_BRUSH, MASK_TYPE_GRADIENT}));
-    EXPECT_EQ(objects->vecMaskID, std::vector({1, 1}));
+    EXPECT_EQ(objects->vecMasks, (std::vector<MaskRef>{{MASK_TYPE_BRUSH, 1}, {MASK_TYPE_GRADIENT, 1}}));
 }
 
 TEST(Object, WrinklesHaveTheirOwnRecord) {
     TrTaskInfo info;
     info.eTaskID = TASK_WRINKLE_REMOVE;
     info.wrinkleSetting.nMaskID = 4;
-    EXPECT_EQ(MakeSetting<CObjectGenerateSetting>(info)->vecMaskID, std::vector({4}));
+    EXPECT_EQ(MakeSetting<CObjectGenerateSetting>(info)->vecMasks.at(0).nMaskID, 4);
 }
 
 TEST(Object, RectanglesKeepWhatLandsInThePicture) {

@@ -140,7 +140,7 @@ private:
     const CBrushInfoContainer& brushes() const { return services().buffer.Get<CBrushInfoContainer>(); }
 
     Revision KeptRevision(const SourceInfo&, const CSkinToneInfoSetting& setting) const override {
-        return brushes().GetBrushInfo(setting.Mask(0).nMaskID).revision;
+        return brushes().GetBrushInfo(setting.vecMasks[0].nMaskID).revision;
     }
 
     HRESULT Measure(const Call& call, CSkinToneInfoData& record) const override {
@@ -152,7 +152,7 @@ private:
         }));
         record.dropper = skin->dropper;
         CHECK_HR(CopyMask(skin->mask.View(), record.mask));
-        CHECK_HR(brushes().DrawBrushMask(call.setting.Mask(0).nMaskID, call.in, rect,
+        CHECK_HR(brushes().DrawBrushMask(call.setting.vecMasks[0].nMaskID, call.in, rect,
                                          Describe(record.mask.View())));
         return MeasureBands(skin->bins.View(), record);
     }

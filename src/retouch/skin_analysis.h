@@ -25,7 +25,7 @@ struct CSkinToneInfoSetting final : Setting<CSkinToneInfoSetting, CBaseMaskSetti
     // Whatever kind the host names, it is the brush of that identifier that paints on the skin.
     void ReadRecord(const SkinToneSetting& record) {
         Setting::ReadRecord(record);
-        vecMaskType[0] = MASK_TYPE_BRUSH;
+        vecMasks[0].nMaskType = MASK_TYPE_BRUSH;
     }
 
     std::optional<bool> HasInverseBrush() const override { return false; }

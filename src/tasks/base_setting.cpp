@@ -1,19 +1,20 @@
 #include "tasks/base_setting.h"
 
+#include <algorithm>
+
 namespace pixora {
 
-HRESULT CBaseMaskSettingArray::GetMaskList(std::vector<pairMaskID>& masks) const {
-    if (vecMaskType.size() != vecMaskID.size()) return E_FAIL;
-    bool bWarpListed = false;
-    for (size_t i = 0; i < vecMaskType.size(); ++i) {
-        if (vecMaskType[i] != MASK_TYPE_WARP) {
-            masks.emplace_back(vecMaskType[i], vecMaskID[i]);
-        } else if (!bWarpListed) {
-            masks.emplace_back(MASK_TYPE_WARP, 0);
-            bWarpListed = true;
+std::vector<MaskRef> CBaseMaskSettingArray::GetMaskList() const {
+    constexpr MaskRef kWarps{MASK_TYPE_WARP, 0};
+    std::vector<MaskRef> masks;
+    for (const MaskRef& mask : vecMasks) {
+        if (mask.nMaskType != MASK_TYPE_WARP) {
+            masks.push_back(mask);
+        } else if (std::ranges::count(masks, kWarps) == 0) {
+            masks.push_back(kWarps);
         }
     }
-    return S_OK;
+    return masks;
 }
 
 }  // namespace pixora

@@ -20,9 +20,6 @@ struct CBaseTaskInfo;
 
 using TaskList = std::vector<std::shared_ptr<CBaseTaskInfo>>;
 
-// Names one mask: its MaskType and the identifier that the host gave it.
-using pairMaskID = std::pair<int32_t, int32_t>;
-
 enum SettingCategory : int32_t {
     CATEGORY_NONE = 0,
     CATEGORY_NO_SETTING = 1,
@@ -105,8 +102,8 @@ protected:
 struct CBaseWarpSetting : CSimpleEffectSetting {
     int32_t nWarpMaskID = -1;
 
-    // Appends the masks that the warp uses.
-    virtual HRESULT GetMaskList(std::vector<pairMaskID>& masks) const = 0;
+    // The masks that the warp uses.
+    virtual std::vector<MaskRef> GetMaskList() const = 0;
 
 protected:
     CBaseWarpSetting() : CSimpleEffectSetting(CATEGORY_WARP) {}
@@ -132,17 +129,12 @@ constexpr int32_t MapMaskTaskID(int32_t nMaskType) {
 }
 
 struct CBaseMaskSettingArray : CBaseEffectSetting {
-    std::vector<int32_t> vecMaskType;  // MaskType
-    std::vector<int32_t> vecMaskID;    // one for each entry of vecMaskType
+    std::vector<MaskRef> vecMasks;  // by their MaskType
 
-    void AddMask(const MaskRef& mask) {
-        vecMaskType.push_back(MapMaskTaskID(mask.nMaskType));
-        vecMaskID.push_back(mask.nMaskID);
-    }
-    MaskRef Mask(size_t i) const { return {vecMaskType[i], vecMaskID[i]}; }
+    void AddMask(const MaskRef& mask) { vecMasks.push_back({MapMaskTaskID(mask.nMaskType), mask.nMaskID}); }
 
-    // Appends the masks in their order. All warp masks are one, with identifier 0.
-    HRESULT GetMaskList(std::vector<pairMaskID>& masks) const;
+    // The masks in their order. All warp masks are one, with identifier 0.
+    std::vector<MaskRef> GetMaskList() const;
 
     // Whether strokes take away from a full mask, or add to an empty one. Without an answer, the host says.
     virtual std::optional<bool> HasInverseBrush() const { return {}; }

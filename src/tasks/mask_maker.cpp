@@ -9,15 +9,12 @@ namespace pixora {
 std::vector<MaskName> MasksOf(const CBaseTaskInfo& task) {
     if (task.eCategory != CATEGORY_MASK_ARRAY) return {};
     const auto& setting = static_cast<const CBaseMaskSettingArray&>(task);
-    std::vector<pairMaskID> masks;
-    if (FAILED(setting.GetMaskList(masks))) return {};
-
     std::set<int32_t> warps;
-    for (size_t i = 0; i < setting.vecMaskType.size(); ++i) {
-        if (setting.vecMaskType[i] == MASK_TYPE_WARP) warps.insert(setting.vecMaskID[i]);
+    for (const auto& [eType, nMaskID] : setting.vecMasks) {
+        if (eType == MASK_TYPE_WARP) warps.insert(nMaskID);
     }
     std::vector<MaskName> names;
-    for (const auto& [eType, nMaskID] : masks) {
+    for (const auto& [eType, nMaskID] : setting.GetMaskList()) {
         MaskName& name = names.emplace_back(eType, nMaskID);
         if (eType == MASK_TYPE_WARP) name.vecWarpIDs.assign(warps.begin(), warps.end());
     }

@@ -55,7 +55,7 @@ struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kTask> {
     // A class sets this to true where the host's entries hold nothing else that must stay.
     static constexpr bool kOwnsEntries = false;
 
-    std::vector<Entry> vecMaskSetting;  // one for each entry of vecMaskType
+    std::vector<Entry> vecMaskSetting;  // one for each of vecMasks
 
     static auto Parameters(auto& entry) { return Entry::Parameters(entry); }
 
@@ -77,7 +77,7 @@ struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kTask> {
             if (Self::kOwnsEntries) record.entries[i] = {};
             CopyEntry(record.entries[i], vecMaskSetting[i]);
             if constexpr (detail::HasMask<Entry>) continue;  // that was the mask too, as the host sent it
-            const MaskRef mask = this->Mask(i);
+            const MaskRef& mask = this->vecMasks[i];
             if constexpr (detail::HasMask<HostEntry>) {
                 record.entries[i].mask = mask;
             } else {

@@ -163,7 +163,7 @@ struct Setting : Base {
     void WriteRecord(Record& record) const {
         detail::CopyParameters(Self::Parameters(record), Self::Parameters(self()));
         if constexpr (kHasMask) {
-            if (!this->vecMaskID.empty()) record.mask = this->Mask(0);
+            if (!this->vecMasks.empty()) record.mask = this->vecMasks[0];
         }
     }
 

@@ -62,13 +62,7 @@ TEST(Setting, ListsAllWarpMasksAsOne) {
     setting.AddMask({MASK_TYPE_WARP, 3});
     setting.AddMask({TASK_BRUSH, 4});
     setting.AddMask({MASK_TYPE_WARP, 5});
-    std::vector<pairMaskID> masks = {{1, 1}};
-    EXPECT_EQ(setting.GetMaskList(masks), S_OK);
-    EXPECT_THAT(masks, ElementsAre(Pair(1, 1), Pair(MASK_TYPE_WARP, 0), Pair(MASK_TYPE_BRUSH, 4)));
-
-    setting.vecMaskID.pop_back();
-    EXPECT_EQ(setting.GetMaskList(masks), E_FAIL);
-    EXPECT_EQ(masks.size(), 3u);
+    EXPECT_EQ(setting.GetMaskList(), (std::vector<MaskRef>{{MASK_TYPE_WARP, 0}, {MASK_TYPE_BRUSH, 4}}));
 }
 
 TEST(Setting, FindsNumbersThatAreNotFinite) {

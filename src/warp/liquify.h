@@ -19,10 +19,7 @@ struct CLiquifySetting final
 
     bool IsNoEffect() const override { return nWarpMaskID < 0 && nBrushMaskID < 0; }
 
-    HRESULT GetMaskList(std::vector<pairMaskID>& masks) const override {
-        masks.emplace_back(MASK_TYPE_BRUSH, nBrushMaskID);
-        return S_OK;
-    }
+    std::vector<MaskRef> GetMaskList() const override { return {{MASK_TYPE_BRUSH, nBrushMaskID}}; }
 };
 
 // Puts the points of one entry into a field, one after another. Each stamp of the brush moves what the

@@ -14,7 +14,7 @@ struct CMeshWarpSetting final : Setting<CMeshWarpSetting, CBaseWarpSetting, null
 
     bool IsNoEffect() const override { return nWarpMaskID < 0; }
 
-    HRESULT GetMaskList(std::vector<pairMaskID>&) const override { return S_OK; }
+    std::vector<MaskRef> GetMaskList() const override { return {}; }
 };
 
 // The bits of a MeshMode that tell the kind of mesh.

@@ -103,7 +103,7 @@ public:
 private:
     // A mask of any other kind has no strokes, and so means nothing here.
     static std::optional<int32_t> BrushOf(const CColorsplashInfoSetting& setting) {
-        const MaskRef mask = setting.Mask(0);
+        const MaskRef& mask = setting.vecMasks[0];
         return mask.nMaskType == MASK_TYPE_BRUSH ? std::optional(mask.nMaskID) : std::nullopt;
     }
     const CBrushInfoContainer& brushes() const { return services().buffer.Get<CBrushInfoContainer>(); }

@@ -22,9 +22,7 @@ TEST(ColourSplash, InformationTaskKnowsItsMask) {
     info.colorSplashSetting.mask = {TASK_BRUSH, 5};
     const auto setting = MakeSetting<CColorsplashInfoSetting>(info);
     EXPECT_TRUE(setting->bInfoTask);
-    std::vector<pairMaskID> masks;
-    EXPECT_EQ(setting->GetMaskList(masks), S_OK);
-    EXPECT_EQ(masks, (std::vector<pairMaskID>{{MASK_TYPE_BRUSH, 5}}));
+    EXPECT_EQ(setting->GetMaskList(), (std::vector<MaskRef>{{MASK_TYPE_BRUSH, 5}}));
 }
 
 constexpr SplashValues kKeepOrange{.fTolerance = 0.1f, .nDropperColor = {30000, 20000, 10000}, .bEnable = 1};

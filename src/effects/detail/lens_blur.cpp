@@ -194,8 +194,8 @@ struct CInternalBlurInfo final : EffectTask<CBaseEffect, CMaskBlurInfoSetting> {
 };
 
 bool IsFocus(const CBaseMaskSettingArray& setting) {
-    return std::ranges::any_of(setting.vecMaskType, [](int32_t eType) {
-        return eType == MASK_TYPE_CIRCLE_FOCUS || eType == MASK_TYPE_LINEAR_FOCUS;
+    return std::ranges::any_of(setting.vecMasks, [](const MaskRef& mask) {
+        return mask.nMaskType == MASK_TYPE_CIRCLE_FOCUS || mask.nMaskType == MASK_TYPE_LINEAR_FOCUS;
     });
 }
 

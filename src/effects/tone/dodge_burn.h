@@ -31,7 +31,7 @@ struct CMaskDodgeBurnSettingArray final
         for (size_t i = 0; i < vecMaskSetting.size(); ++i) {
             const MaskDodgeBurn& entry = vecMaskSetting[i];
             DodgeBurnSlot& slot = entry.nType == DODGE ? record.dodge : record.burn;
-            slot = {entry.dExposure, entry.dSaturation, Mask(i)};
+            slot = {entry.dExposure, entry.dSaturation, vecMasks[i]};
         }
     }
 

@@ -22,7 +22,7 @@ TEST(DodgeBurn, TakesOnlySlotsWithAMask) {
     const auto burn = MakeSetting<CMaskDodgeBurnSettingArray>(info);
     ASSERT_EQ(burn->vecMaskSetting.size(), 1u);
     EXPECT_EQ(burn->vecMaskSetting[0].nType, BURN);
-    EXPECT_EQ(burn->Mask(0).nMaskType, MASK_TYPE_BRUSH);
+    EXPECT_EQ(burn->vecMasks[0].nMaskType, MASK_TYPE_BRUSH);
 
     TrTaskInfo answer;
     EXPECT_EQ(burn->GetTrTaskInfo(answer), S_OK);

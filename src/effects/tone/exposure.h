@@ -55,8 +55,7 @@ struct CExposureSetting final
     std::shared_ptr<CBaseTaskInfo> WithoutMasks() const override {
         auto exposure = std::make_shared<CExposureSetting>(*this);
         exposure->vecMaskSetting.clear();
-        exposure->vecMaskType.clear();
-        exposure->vecMaskID.clear();
+        exposure->vecMasks.clear();
         return exposure;
     }
 
@@ -70,8 +69,7 @@ struct CExposureSetting final
         if (std::any_of(update->vecMaskSetting.begin(), update->vecMaskSetting.end(),
                         [](const MaskExposure& mask) { return mask.dExposure != 0.0; })) {
             vecMaskSetting = update->vecMaskSetting;
-            vecMaskType = update->vecMaskType;
-            vecMaskID = update->vecMaskID;
+            vecMasks = update->vecMasks;
         }
         return S_OK;
     }

@@ -16,8 +16,8 @@ HRESULT AdjustExposure_OCL(const auto& call) {
 template <class Engine>
 struct CSetExposureMaskOCL final : CSetExposureMask<Engine> {
     HRESULT Process(const typename CSetExposureMask<Engine>::Call& call) const override {
-        return call.setting.vecMaskID.empty() ? AdjustExposure_OCL(call)
-                                              : CSetExposureMask<Engine>::Process(call);
+        return call.setting.vecMasks.empty() ? AdjustExposure_OCL(call)
+                                             : CSetExposureMask<Engine>::Process(call);
     }
 };
 

@@ -68,7 +68,7 @@ TEST(Exposure, MergeKeepsWhatTheNewerTaskDoesNotSet) {
     EXPECT_EQ(setting.MergeFrom(&update), S_OK);
     EXPECT_EQ(setting.dExposure, -1.0);
     EXPECT_EQ(setting.dCameraCorrectExposure, 2.0);
-    EXPECT_EQ(setting.vecMaskID.size(), 1u);
+    EXPECT_EQ(setting.vecMasks.size(), 1u);
     EXPECT_EQ(setting.vecMaskSetting.size(), 1u);
 
     EXPECT_EQ(setting.MergeFrom(&setting), S_OK);
