@@ -69,7 +69,7 @@ HRESULT QueryColorTemperature(CImage& image, int32_t x, int32_t y, TrTaskInfo& r
         const auto* const pDropProcessor =
             dynamic_cast<const Dropper*>(renderer.Factory().GetTaskProcesor(task));
         CHECK_PTR(pDropProcessor);
-        const HostRows& picture = renderer.Source().source;
+        const HostRows& picture = renderer.Source().picture;
         if (!picture.HasSamples()) return E_INVALIDARG;
         uint16_t RGB[3];
         CHECK_HR(CBufferControl::m_fnGetPixelRGB(picture, x, y, RGB));

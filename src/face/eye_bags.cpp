@@ -218,7 +218,7 @@ struct CSetEyeBagRemoval final : FaceTask<CEyeBagRemoval, CEyeBagRemovalSetting>
         if (face.nAmount <= 0) return S_OK;
         const auto* const pEyeBagRemovalInfo = Information<CEyeBagRemovalEffectData>(call.setting);
         CHECK_PTR(pEyeBagRemovalInfo);
-        const auto frames = EyeFrame::Of(*face.pFaceFPts, face.dFeather, call.source.source.Rect());
+        const auto frames = EyeFrame::Of(*face.pFaceFPts, face.dFeather, call.source.picture.Rect());
         std::shared_ptr<const std::array<OwnedMask, 2>> pMasks;
         CHECK_HR(GetMasks(face, std::pair(frames, face.dFeather), pMasks, [&](auto& masks) -> HRESULT {
             for (const int i : {0, 1}) {

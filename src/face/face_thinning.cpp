@@ -172,7 +172,7 @@ namespace {
 struct CSetFaceThinning final : FaceTask<CFaceThinning, CFaceThinningSetting> {
     HRESULT ProcessFace(const Call& call, const Face& face) const override {
         const MVRECT& area = call.source.rectOutput;
-        const std::optional<FaceZone> zone = FaceZone::Of(*face.pFaceFPts, call.source.source.Rect());
+        const std::optional<FaceZone> zone = FaceZone::Of(*face.pFaceFPts, call.source.picture.Rect());
         if (!zone) return PIXORA_E_FACE_GEOMETRY;
         std::shared_ptr<const WarpWeights> pWeights;
         CHECK_HR(GetMasks(face, std::pair(*zone, area), pWeights,

@@ -99,17 +99,17 @@ private:
 struct CSetLensCorrect final : EffectTask<CLensCorrect, CLensCorrectSetting>, MovesMasks {
     std::shared_ptr<const MaskMapping> GetMaskMapping(const CBaseTaskInfo& task,
                                                       const SourceInfo& info) const override {
-        return services().buffer.Get<CLensCorrectMapper>().UpdateSetting(Cast(task), info.source.nWidth,
-                                                                         info.source.nHeight);
+        return services().buffer.Get<CLensCorrectMapper>().UpdateSetting(Cast(task), info.picture.nWidth,
+                                                                         info.picture.nHeight);
     }
     MVRECT GetSourceROI(const SourceInfo& info, const CBaseTaskInfo& task,
                         const MVRECT& rectOutput) const override {
-        return services().buffer.Get<KnownSourceRects>().Find(Cast(task), info.source.Rect(), rectOutput);
+        return services().buffer.Get<KnownSourceRects>().Find(Cast(task), info.picture.Rect(), rectOutput);
     }
     HRESULT Process(const Call& call) const override {
         const SourceInfo& info = call.source;
-        return engine().ApplyLensCorrect(call.in, call.out, call.setting, info.source.nWidth,
-                                         info.source.nHeight, info.rectInput, info.rectOutput);
+        return engine().ApplyLensCorrect(call.in, call.out, call.setting, info.picture.nWidth,
+                                         info.picture.nHeight, info.rectInput, info.rectOutput);
     }
 };
 

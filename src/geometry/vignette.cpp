@@ -112,7 +112,7 @@ namespace {
 struct CSetVignette final : EffectTask<CVignette, CVignetteSetting, CVignetteData> {
     HRESULT Process(const Call& call) const override {
         const SourceInfo& info = call.source;
-        const PicturePart part{info.source.nWidth, info.source.nHeight, info.rectOutput};
+        const PicturePart part{info.picture.nWidth, info.picture.nHeight, info.rectOutput};
         return engine().ApplyVignette(call.out.Sub(info.OutputInInput()), part, call.setting, *call.data);
     }
 };

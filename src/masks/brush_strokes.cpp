@@ -97,7 +97,7 @@ void SetInverse(BrushInfo& brush, std::optional<bool> BrushInfo::*whose, std::op
 
 // The unedited picture with its spots healed; black outside.
 std::array<uint16_t, 3> ColourUnder(const Dab& dab, const MaskRender& render) {
-    const HostRows& picture = render.source.source;
+    const HostRows& picture = render.source.picture;
     const int32_t x = Round(dab.fX), y = Round(dab.fY);
     if (x < 0 || x >= picture.nWidth || y < 0 || y >= picture.nHeight || !picture.HasSamples()) return {};
     if (std::array<uint16_t, 3> RGB; render.pSpots && render.pSpots->GetSpotPixel(x, y, RGB)) return RGB;

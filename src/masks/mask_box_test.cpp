@@ -21,7 +21,7 @@ namespace {
 class Blocks {
 public:
     explicit Blocks(const MVRECT& picture) {
-        m_source.source.nWidth = picture.right, m_source.source.nHeight = picture.bottom;
+        m_source.picture.nWidth = picture.right, m_source.picture.nHeight = picture.bottom;
     }
 
     CEllipseAdjustment ellipses;
@@ -36,7 +36,7 @@ public:
         record.nMaskEntryCount = 1;
         record.pBrushPoints = points.data();
         record.nBrushPointCount = static_cast<int32_t>(points.size());
-        EXPECT_EQ(S_OK, store.Add(record, {1.0f, m_source.source.nWidth, m_source.source.nHeight}));
+        EXPECT_EQ(S_OK, store.Add(record, {1.0f, m_source.picture.nWidth, m_source.picture.nHeight}));
     }
 
     // `input` shows the rectangle.

@@ -91,7 +91,7 @@ void CSelectionData::Update(const MaskRender& render) {
 
 MVRECT CSelectionData::Box(const MaskCall& call, const BlockMask& slot) const {
     if (!FindSent(call.name.nMaskID)) return {};
-    const MVRECT picture = call.source.source.Rect();
+    const MVRECT picture = call.source.picture.Rect();
     return SelectionBox(m_selectionLineSet.at(call.name.nMaskID).Drawn(), picture,
                         std::max(picture.Width(), picture.Height()), slot.rect);
 }
@@ -100,7 +100,7 @@ HRESULT CSelectionData::Draw(const MaskCall& call, BlockMask& slot, MVRECT&) con
     if (!FindSent(call.name.nMaskID)) return E_INVALIDARG;
     const Selection& selection = m_selectionLineSet.at(call.name.nMaskID);
     CHECK_HR(selection.hrMoved);
-    const MVRECT picture = call.source.source.Rect();
+    const MVRECT picture = call.source.picture.Rect();
     return SelectionGetMask(selection.Drawn(), picture, std::max(picture.Width(), picture.Height()), slot.box,
                             SamplesOf(slot.mask));
 }

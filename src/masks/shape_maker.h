@@ -56,7 +56,7 @@ public:
 
     HRESULT Draw(const MaskCall& call, BlockMask& slot, MVRECT&) const final {
         const Entry* pEntry = Find(call.name.nMaskID);
-        return pEntry ? GetMask(*pEntry, call.source.source.Rect(), slot.box, slot.mask) : E_INVALIDARG;
+        return pEntry ? GetMask(*pEntry, call.source.picture.Rect(), slot.box, slot.mask) : E_INVALIDARG;
     }
 
     MVRECT Box(const MaskCall& call, const BlockMask& slot) const final {

@@ -12,7 +12,7 @@ namespace pixora {
 class BlockPlanner {
 public:
     explicit BlockPlanner(const PlannedImage& image)
-        : m_image(image), m_picture(image.source.source.Rect()) {}
+        : m_image(image), m_picture(image.source.picture.Rect()) {}
 
     // Once the information is there: which tasks have an effect, what they read, and the blocks.
     void PlanTasks(RenderPlan& plan) const;

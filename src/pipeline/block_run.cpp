@@ -128,7 +128,7 @@ HRESULT BlockRun::RunBlock(int32_t index, Buffers& buffers) const {
 }
 
 HRESULT BlockRun::Read(int32_t index, const MVRECT& rect, Buffers& buffers, PixelBuffer& buffer) const {
-    const HostRows source = m_sourceInfo.source.Sub(rect);
+    const HostRows source = m_sourceInfo.picture.Sub(rect);
     buffer.nColorDepth = source.nColorDepth;
     buffer.nChannelBoundary = source.nChannelBoundary;
     buffer.eColorSpace = source.eColorSpace;
@@ -145,7 +145,7 @@ HRESULT BlockRun::Read(int32_t index, const MVRECT& rect, Buffers& buffers, Pixe
     const StepTime time(PERFORMANCE_PREPARE,
                         m_sourceInfo.render.pOpenCL ? "(OCL)Create Buffer" : "Create Buffer");
     CHECK_HR(buffers.Next(rect, RoomAbove(m_plan, 0, index), buffer));
-    if (m_plan.pFaceCache) return m_plan.pFaceCache->Read(m_sourceInfo.source, rect, buffer);
+    if (m_plan.pFaceCache) return m_plan.pFaceCache->Read(m_sourceInfo.picture, rect, buffer);
     return ReadHostRows(source, source.Rect(), buffer);
 }
 

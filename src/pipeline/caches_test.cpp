@@ -197,7 +197,7 @@ TEST_F(CachesTest, ARequestOfItsOwnDisturbsNothing) {
 
     HostPicture other(20, 10, PF_BGRA64, ROMMRGB_SPACE, false, 2);
     HostPicture output(20, 10, PF_BGRA32, SRGB_SPACE), expected = output;
-    const SourceInfo source{.source = other.Rows()};
+    const SourceInfo source{.picture = other.Rows()};
     const RenderRequest request{
         .tasks = {std::make_shared<COutputBufferSetting>(output.Output()), MakeMean(kInPlace2, 2)},
         .pSource = &source};

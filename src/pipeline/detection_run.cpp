@@ -64,10 +64,10 @@ template <class Answer>
 HRESULT RunReduced(CImage& image, TaskID id, int32_t nVersion, const Answer& fresh, Answer& answer) {
     return image.WithRenderer([&](Renderer& renderer, RenderRequest edits) -> HRESULT {
         SourceInfo source = renderer.Source();
-        if (!source.source.HasSamples()) return E_INVALIDARG;
+        if (!source.picture.HasSamples()) return E_INVALIDARG;
         WorkingPicture reduced;
-        CHECK_HR(MakeReducedPicture(source.source, reduced));
-        source.source = reduced.rows;
+        CHECK_HR(MakeReducedPicture(source.picture, reduced));
+        source.picture = reduced.rows;
         edits.pSource = &source;
         DropLocalTasks(edits.tasks);
         if (id == TASK_DETECT_AUTO_TONE) KeepOnlyTheCamerasExposure(edits.tasks, nVersion);
@@ -125,7 +125,7 @@ HRESULT DetectCloneHeal(CImage& image, TrTaskInfo& info) {
     spot.ReadRecord(info.spotSetting);
     if (spot.OuterRadius() < 1) return E_FAIL;
     return image.WithRenderer([&](Renderer& renderer, const RenderRequest& edits) {
-        const HostRows& picture = renderer.Source().source;
+        const HostRows& picture = renderer.Source().picture;
         const MVRECT rect =
             WithinUprightCrop(SpotSettingToDetectRegion(picture.nWidth, picture.nHeight, spot), edits.tasks);
         if (rect.IsEmpty()) return E_INVALIDARG;

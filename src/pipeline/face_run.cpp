@@ -51,7 +51,7 @@ HRESULT CFaceBeautifyTasks::Plan(TaskList& tasks) {
     DbgLog("[Face Beautify task discovered.]");
     m_recipe.eWorkColorSpace = m_factory.GetTaskProcesor(*faceTasks[0])->GetWorkColorSpace();
     for (const auto& task : faceTasks) CHECK_HR(FacesOf(*task).UpdateFaceInfo(*m_workPoints));
-    const CFaceBeautifyROIInformation areas(*m_workPoints, m_source.source.Rect());
+    const CFaceBeautifyROIInformation areas(*m_workPoints, m_source.picture.Rect());
     for (const auto& face : *m_workPoints) CHECK_HR(PlanFace(face.first, faceTasks, areas));
     return S_OK;
 }
@@ -98,7 +98,7 @@ HRESULT CFaceBeautifyTasks::PlanFace(int32_t nFaceID, const TaskList& faceTasks,
     if (face.tasks.empty()) return S_OK;
 
     const MVRECT& warpArea = areas.GetWarpArea(nFaceID);
-    face.area = areas.GetEyesArea(*face.pPoints, m_source.source.Rect());
+    face.area = areas.GetEyesArea(*face.pPoints, m_source.picture.Rect());
     if (FindTask(face, TASK_FACE_THINNING)) face.area = Union(face.area, warpArea);
     m_recipe.rect = Union(m_recipe.rect, Union(face.area, warpArea));
     m_recipe.faces[nFaceID] = std::move(face);
@@ -118,7 +118,7 @@ HRESULT CFaceBeautifyTasks::MovePoints(TaskID eTaskID, const SingleFaceSetting& 
     }
 
     // The area comes from the points as sent, the ellipse from the outline as earlier faces have left it.
-    const MVRECT picture = m_source.source.Rect();
+    const MVRECT picture = m_source.picture.Rect();
     const FaceFeaturePointsMap& sent = m_kept.Get<CFeaturePointsAdjuster>().GetSrcFPtsMapRef();
     const std::optional<FaceZone> zone = FaceZone::Of(*face.pFaceFPts, picture);
     if (!zone || !FaceZone::Of(*sent.at(face.nFaceID), picture)) return PIXORA_E_FACE_GEOMETRY;
@@ -232,7 +232,7 @@ HRESULT CFaceBeautifyTasks::RunFBTasks(const SmallRender& small) {
 
     auto& cache = m_kept.Get<CFaceBeautifyCacheManager>();
     CFaceBeautifyCacheManager::Work work;
-    CHECK_HR(cache.Prepare(m_source.source, m_recipe, work));
+    CHECK_HR(cache.Prepare(m_source.picture, m_recipe, work));
     CHECK_HR(RunAllWRTask(small, work.reverted));
     DbgLog("Face Beautify work face number : %zu ", work.faces.size());
     for (const int32_t nFaceID : work.faces) {

@@ -17,7 +17,7 @@ bool AsksWholeRegion(const CBaseTaskInfo& task) {
 std::optional<MVRECT> Spread(const PlannedTask& task, const SourceInfo& source, const MVRECT& changed) {
     if (changed.IsEmpty()) return changed;
     if (task.processor->Kind().bMovesPixels) return {};
-    const MVRECT picture = source.source.Rect();
+    const MVRECT picture = source.picture.Rect();
     const MVRECT spread = GrowWithin(changed, task.processor->GetOverlapSize(source, *task.setting), picture);
     if (task.processor->IsInPlace()) return spread;
     const MVRECT read = Intersection(task.processor->GetSourceROI(source, *task.setting, changed), picture);
@@ -79,7 +79,7 @@ std::optional<MVRECT> FastMask::FindSubRegion(const RenderPlan& plan, const Sour
                 if (name.eType != MASK_TYPE_BRUSH) continue;
                 const std::span dabs(m_brushes.GetBrushInfo(name.nMaskID).vecPoints);
                 const auto added = dabs.subspan(m_recipe->masks.at(name).nDabs);
-                changed = Union(changed, BoxOfDabs(added, source.source.Rect()));
+                changed = Union(changed, BoxOfDabs(added, source.picture.Rect()));
             }
         }
         const std::optional<MVRECT> spread = Spread(task, source, changed);

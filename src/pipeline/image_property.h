@@ -45,7 +45,7 @@ struct ImageProperty {
     // For a buffer that shows the picture at fRatio of its size.
     SourceInfo SourceAt(float fRatio, const HostRows& rows) const {
         const auto inCoordinates = [&](int32_t nSide) { return std::max(Round(double{fScale} * nSide), 1); };
-        return {.source = rows,
+        return {.picture = rows,
                 .fScale = fRatio,
                 .fHostScale = fScale / fRatio,
                 .nMasterWidth = inCoordinates(buffer.nWidth),

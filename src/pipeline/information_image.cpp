@@ -99,7 +99,7 @@ HRESULT InformationImage::Run(const PlannedTasks& tasks, const RenderRequest& re
     SourceInfo source = m_renderer.Source();
     if (tasks.back().processor->Kind().eStage == TaskStage::Block) {
         if (!m_picture.pages) CHECK_HR(MakeReducedPicture(m_master, m_picture));
-        source.source = m_picture.rows;
+        source.picture = m_picture.rows;
     }
     RenderRequest own{.pSource = &source, .bCaches = true, .pCancelled = request.pCancelled};
     for (const PlannedTask& task : tasks) own.tasks.push_back(task.setting);

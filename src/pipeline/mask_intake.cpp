@@ -7,7 +7,7 @@ namespace pixora {
 namespace {
 
 RecordTarget TargetOf(const SourceInfo& source) {
-    return {source.fHostScale, source.source.nWidth, source.source.nHeight};
+    return {source.fHostScale, source.picture.nWidth, source.picture.nHeight};
 }
 
 RecordStore& StoreOf(const MaskKind& kind, Renderer& renderer) {

@@ -38,7 +38,7 @@ TEST(MasterImage, SizeOfTheInformationImage) {
         Studio studio(picture);
         const auto info = MakeInfo(kInfo, 0);
         MVRECT seen;
-        info->atStart = [&](const SourceInfo& sourceInfo) { seen = sourceInfo.source.Rect(); };
+        info->atStart = [&](const SourceInfo& sourceInfo) { seen = sourceInfo.picture.Rect(); };
         studio.Image().PushTasks({MakeMean(kLinked, 0)}, {info});
         EXPECT_EQ(S_OK, studio.Master().RunAllTask(0, {0, 0, 1, 1, 0}));
         EXPECT_EQ((MVRECT{0, 0, c.infoWidth, c.infoHeight}), seen) << c.width;

@@ -89,7 +89,7 @@ HRESULT RenderPlanner::Plan(const ROI& region, TaskList tasks, RenderPlan& plan)
 
     // Only front steps of the information image run without pixels: they see no more than the picture's size.
     const bool bOwnFrontSteps = !m_image.source.render.bHostList && plan.front.size() == plan.tasks.size();
-    if (!m_image.source.source.HasSamples() && !bOwnFrontSteps) return E_INVALIDARG;
+    if (!m_image.source.picture.HasSamples() && !bOwnFrontSteps) return E_INVALIDARG;
     if (!OutputRows(plan.output).HasSamples() && !plan.histogram.processor)
         plan.finish.clear();  // nobody looks at their result
     return S_OK;
@@ -103,7 +103,7 @@ HRESULT RenderPlanner::m_fnCheckROIValid(const ROI& region) const {
         (region.width > m_picture.right + beyond || region.height > m_picture.bottom + beyond)) {
         DbgLog("[ROI] invalid!! region: (%d, %d, %d, %d, %f) source: (%d, %d, %d)", region.x, region.y,
                region.width, region.height, region.angle, m_picture.right, m_picture.bottom,
-               m_image.source.source.nStride);
+               m_image.source.picture.nStride);
         return E_INVALIDARG;
     }
     if (region.width >= 1 && region.height >= 1 && std::isfinite(region.angle)) return S_OK;

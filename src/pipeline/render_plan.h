@@ -84,7 +84,7 @@ struct PlannedImage {
 class RenderPlanner {
 public:
     explicit RenderPlanner(const PlannedImage& image)
-        : m_image(image), m_picture(image.source.source.Rect()) {}
+        : m_image(image), m_picture(image.source.picture.Rect()) {}
 
     // The region and the output. E_INVALIDARG for a region that is no part of the picture and for an output
     // that does not fit it, E_NOTIMPL for an output in a format that renders do not write.

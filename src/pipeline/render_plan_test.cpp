@@ -127,7 +127,7 @@ public:
         picture.pBuffer = &pixel;
         picture.nWidth = width;
         picture.nHeight = height;
-        m_source.source = picture;
+        m_source.picture = picture;
     }
     HRESULT Plan(const ROI& region, const TaskList& tasks, RenderPlan& plan) {
         const PlannedImage image{m_source, m_factory, m_cache, m_properties};

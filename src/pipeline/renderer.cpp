@@ -92,7 +92,7 @@ void Renderer::ApplyProperty(const PropertyBlock& values) {
 HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
     const bool bOpenCL = m_nPropertyValues[RUN_OPENCL];
     SourceInfo source = request.pSource ? *request.pSource : m_SourceInfo;
-    RenderDevice device(bOpenCL, source.source, m_factory);
+    RenderDevice device(bOpenCL, source.picture, m_factory);
     const auto records = HoldRecordsOfPicture(m_services.picture);
     RenderPlan plan;
     source.render = {.nSerial = NewRevision(),
@@ -224,7 +224,7 @@ HRESULT Renderer::MakePicture(const Run& run, HRESULT& hrMissing) {
     }
 
     // Crop and vignette read four samples a pixel, whatever the host takes.
-    const HostRows& wanted = output.HasSamples() ? output : run.source.source;
+    const HostRows& wanted = output.HasSamples() ? output : run.source.picture;
     const bool bAsWanted = plan.finish.empty() || wanted.ePixelFormat == PF_BGRA64;
     RenderedPicture own;
     RenderedPicture& rendered = KeepsPicture(run) ? m_fastMask.BeginPicture() : own;

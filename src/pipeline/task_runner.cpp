@@ -75,7 +75,7 @@ HRESULT TaskRunner::RunTask(const PlannedTask& task, const SourceInfo& sourceInf
 }
 
 HRESULT TaskRunner::RunWithoutPixels(std::span<const PlannedTask> tasks, const SourceInfo& sourceInfo) const {
-    const HostRows& source = sourceInfo.source;
+    const HostRows& source = sourceInfo.picture;
     PixelBuffer buffer{.nWidth = source.nWidth,
                        .nHeight = source.nHeight,
                        .nStride = source.nStride / 2,

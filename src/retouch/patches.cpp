@@ -85,7 +85,7 @@ HRESULT PatchStore::GenerateSpots(const CSpotGenerateSetting& setting, const Sou
     std::vector<Patch::Recipe> recipes;
     for (const CSpotRemoveSetting& spot : setting.vecSpotSetting) {
         PatchRects rects;
-        CHECK_HR(GetSpotSrcDstROI(spot, source.source.Rect(), rects));
+        CHECK_HR(GetSpotSrcDstROI(spot, source.picture.Rect(), rects));
         recipes.push_back({rects, spot});
     }
     return Generate(std::move(recipes), source, pNoise, m_spots);
@@ -96,7 +96,7 @@ HRESULT PatchStore::GenerateObjects(const CObjectGenerateSetting& setting, const
     std::vector<Patch::Recipe> recipes;
     for (const TrObjectInfo& object : setting.vecMaskSetting) {
         ObjectRecord record;
-        CHECK_HR(GetObjectROI(object, source.source.Rect(), record));
+        CHECK_HR(GetObjectROI(object, source.picture.Rect(), record));
         const CSelectionData::Sent* const pSelection = m_selections.FindSent(record.nMaskID);
         if (!pSelection) return E_INVALIDARG;
         recipes.push_back({record.Rects(), record, pSelection->revision});
@@ -135,7 +135,7 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
             std::ranges::copy_if(*patches, std::back_inserter(earlier), meets);
         }
         recipe.earlier = RevisionsOf(earlier);
-        recipe.pPicture = source.source.Row(0);
+        recipe.pPicture = source.picture.Row(0);
         if (pNoise && !pNoise->IsNoEffect()) {
             recipe.noise = *pNoise;
             recipe.eNoiseMode = pNoise->eProcessMode;
@@ -166,11 +166,11 @@ HRESULT PatchStore::MakeAll(std::vector<Making>& patches, const SourceInfo& sour
     if (patches.empty()) return S_OK;
     const bool bSpot = &layer == &m_spots;
     const std::optional<CNoiseSetting>& noise = patches[0].patch->recipe.noise;
-    if (noise) CHECK_HR(m_denoiser.PreProcessNoiseInfo(source.source, source.source.Rect(), *noise));
+    if (noise) CHECK_HR(m_denoiser.PreProcessNoiseInfo(source.picture, source.picture.Rect(), *noise));
     const auto make = [&](int32_t index) -> HRESULT {
         if (source.render.IsCancelled()) return E_FAIL;
         Making& making = patches[index];
-        CHECK_HR(Make(source.source, making.earlier, *making.patch));
+        CHECK_HR(Make(source.picture, making.earlier, *making.patch));
         making.bDone = true;
         return S_OK;
     };

@@ -42,7 +42,7 @@ CRedEyeRecoverySetting BehindTheLens(CRedEyeRecoverySetting eye, const SourceInf
     if (lens.IsNoEffect() || !LensGeometry::Moves(lens)) return eye;
 
     WarpPoint point{eye.nCx, eye.nCy, eye.nMajor};
-    LensGeometry(lens, source.source.nWidth, source.source.nHeight).MapPoint(LENS_TO_DESTINATION, point);
+    LensGeometry(lens, source.picture.nWidth, source.picture.nHeight).MapPoint(LENS_TO_DESTINATION, point);
     eye.nCx = point.nX;
     eye.nCy = point.nY;
     if (eye.nMajor == 0) return eye;

@@ -22,12 +22,12 @@ class LocalBlurTask : public MaskedEffectTask<Engine, Setting> {
     using typename MaskedEffectTask<Engine, Setting>::Call;
 
     int32_t OverlapSize(const SourceInfo& source, const Setting& setting) const final {
-        return Engine::GetNeighborSize(source.source.nWidth, source.source.nHeight, setting);
+        return Engine::GetNeighborSize(source.picture.nWidth, source.picture.nHeight, setting);
     }
 
     HRESULT Process(const Call& call) const final {
         if (call.in.pBuffer != call.out.pBuffer) return E_INVALIDARG;
-        const HostRows& picture = call.source.source;
+        const HostRows& picture = call.source.picture;
         const BlockWithMargin block{call.in, call.source.OutputInInput(), picture.nWidth, picture.nHeight};
         return (this->engine().*kAdjust)(block, call.taskData.masks, call.setting);
     }

@@ -18,7 +18,7 @@ struct BlockPlace {
 };
 
 inline BlockPlace PlaceOf(const SourceInfo& source) {
-    return {source.source.nWidth, source.rectInput.left, source.rectInput.top};
+    return {source.picture.nWidth, source.rectInput.left, source.rectInput.top};
 }
 
 // Such a mask as the effect data of the task that works through it.

@@ -55,7 +55,7 @@ public:
 
     static SourceInfo SourceOf(const PixelBuffer& buffer) {
         SourceInfo source{
-            .source = AsHostPicture(buffer), .nMasterWidth = buffer.nWidth, .nMasterHeight = buffer.nHeight};
+            .picture = AsHostPicture(buffer), .nMasterWidth = buffer.nWidth, .nMasterHeight = buffer.nHeight};
         source.render.rectFront = source.rectInput = source.rectOutput = source.rectBlock = buffer.Rect();
         return source;
     }

@@ -115,14 +115,14 @@ struct CSetApplyWarp final : EffectTask<CWarpingHandler, CNoSettingTask> {
                         const MVRECT& rectOutput) const override {
         const auto* pWarpInfoData = Information<CWarpInfoData>(Cast(task));
         if (!pWarpInfoData || !pWarpInfoData->warpVectorData.first || rectOutput.IsEmpty()) return rectOutput;
-        return CWarpingHandler::GetSourceROI(pWarpInfoData->warpVectorData, info.source.Rect(), rectOutput);
+        return CWarpingHandler::GetSourceROI(pWarpInfoData->warpVectorData, info.picture.Rect(), rectOutput);
     }
     HRESULT Process(const Call& call) const override {
         const auto* pWarpInfoData = Information<CWarpInfoData>(call.setting);
         CHECK_PTR(pWarpInfoData);
         const SourceInfo& info = call.source;
         return engine().ApplyWarp(
-            {call.in, info.rectInput.left, info.rectInput.top, info.source.nWidth, info.source.nHeight},
+            {call.in, info.rectInput.left, info.rectInput.top, info.picture.nWidth, info.picture.nHeight},
             call.out, pWarpInfoData->warpVectorData, info.rectOutput);
     }
 };

@@ -11,8 +11,8 @@ namespace pixora {
 namespace {
 
 WarpVectorData CellsOf(const platform::Pages& pages, const SourceInfo& source) {
-    const int32_t width = source.source.nWidth;
-    return {pages.Data<WarpCell>(), width, source.source.nHeight, static_cast<size_t>(width)};
+    const int32_t width = source.picture.nWidth;
+    return {pages.Data<WarpCell>(), width, source.picture.nHeight, static_cast<size_t>(width)};
 }
 
 // Both have the same strokes as far as the first reaches.
@@ -88,7 +88,7 @@ HRESULT WarpField::BeginEntry(const SelectedWarp& entry, bool bFirst, const Sour
     m_liquify = {};
     if (bFirst) m_earlier = {};
     if (!m_field)
-        m_field = platform::Pages::Scratch(sizeof(WarpCell) * source.source.nWidth * source.source.nHeight);
+        m_field = platform::Pages::Scratch(sizeof(WarpCell) * source.picture.nWidth * source.picture.nHeight);
     CHECK_ALLOC(m_field);
     const WarpVectorData field = CellsOf(m_field, source);
     const ConstWarpVectorData earlier = CellsOf(m_earlier, source);

@@ -9,7 +9,7 @@ inline SourceInfo FieldOfSize(int32_t nWidth, int32_t nHeight, float fHostScale 
     BufferData layout;
     layout.nWidth = nWidth;
     layout.nHeight = nHeight;
-    return {.source = layout, .fHostScale = fHostScale};
+    return {.picture = layout, .fHostScale = fHostScale};
 }
 
 // A push in rows of 50 points, in which each but the first of a row makes one stamp.

@@ -34,8 +34,8 @@ int32_t TextureSide(int32_t nSide, const SourceInfo& source) {
 }
 
 size_t TexelsFor(const SourceInfo& source) {
-    return static_cast<size_t>(TextureSide(source.source.nWidth, source)) *
-           TextureSide(source.source.nHeight, source);
+    return static_cast<size_t>(TextureSide(source.picture.nWidth, source)) *
+           TextureSide(source.picture.nHeight, source);
 }
 
 }  // namespace
@@ -71,7 +71,7 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effect
     CHECK_HR(CheckMask(effectMask, pixels));
     if (!effectMask.pBuffer) return S_OK;
     CHECK_PTR(data.Fits(source));
-    const int32_t width = source.source.nWidth, height = source.source.nHeight;
+    const int32_t width = source.picture.nWidth, height = source.picture.nHeight;
     const StretchWindow window{
         TextureSide(width, source), TextureSide(height, source), width, height, grainROI,
         MV_STRETCH_IPP_LANCZOS};

@@ -6,7 +6,7 @@
 namespace pixora {
 namespace {
 
-const SourceInfo kSource{.source = BufferData{{}, {6000, 4000}}};
+const SourceInfo kSource{.picture = BufferData{{}, {6000, 4000}}};
 
 void Texture(benchmark::State& state) {
     bench::UseWorkers(static_cast<int32_t>(state.range(0)));

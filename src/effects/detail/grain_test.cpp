@@ -47,7 +47,7 @@ TEST(Grain, TheTextureIsOneSequenceOnAnyNumberOfWorkers) {
 }
 
 TEST(Grain, TheLongestTextureServesAllAndAGiantOneIsRefused) {
-    SourceInfo source{.source = BufferData{{}, {400, 300}}};
+    SourceInfo source{.picture = BufferData{{}, {400, 300}}};
     const CGrain engine;
     CGrainData data, ofNextPicture;
     ASSERT_EQ(S_OK, engine.InitGrainData(source, data));
@@ -67,7 +67,7 @@ TEST(Grain, TheLongestTextureServesAllAndAGiantOneIsRefused) {
 }
 
 TEST(Grain, EightBitsGetTheirShare) {
-    const SourceInfo source{.source = BufferData{{}, {40, 30}}};
+    const SourceInfo source{.picture = BufferData{{}, {40, 30}}};
     CGrainData data;
     ASSERT_EQ(S_OK, CGrain().InitGrainData(source, data));
     CGrainSetting setting;

@@ -29,7 +29,7 @@ BlurImageDesc SizeOnly(int32_t nWidth, int32_t nHeight) {
 }
 
 HRESULT Generate(IBlur& blur, const SourceInfo& source, const LensBlurParams& params, bool bChunk) {
-    const BlurImageDesc image = SizeOnly(source.source.nWidth, source.source.nHeight);
+    const BlurImageDesc image = SizeOnly(source.picture.nWidth, source.picture.nHeight);
     const BlurImageDesc master = SizeOnly(source.nMasterWidth, source.nMasterHeight);
     const RadialBlurSetting& radial = RadialOf(params);
     switch (params.eBlurType) {
@@ -87,7 +87,7 @@ bool HasNoBlur(const LensBlurParams& params) {
 }
 
 int32_t CLensBlurControl::GetNeighborSize(const SourceInfo& source, const LensBlurParams& params) {
-    const int32_t width = source.source.nWidth, height = source.source.nHeight;
+    const int32_t width = source.picture.nWidth, height = source.picture.nHeight;
     const auto [fCenterX, fCenterY, fStrength, fDirection] = RadialOf(params);
     switch (params.eBlurType) {
         case LENS_BLUR_MEAN:
@@ -114,7 +114,7 @@ HRESULT CLensBlurControl::GenerateBlur(const SourceInfo& source, const CMaskBlur
         CHECK_PTR(pLoader);
         CHECK_HR(pLoader->CreateBlur(m_pLensBlurStrategy, setting.eEffectVersion));
     }
-    m_bChunk = source.source.ppBuffer;
+    m_bChunk = source.picture.ppBuffer;
     CHECK_HR(Generate(*m_pLensBlurStrategy, source, setting.params, m_bChunk));
     m_nGenerated = source.render.nSerial;
     return S_OK;
@@ -130,7 +130,7 @@ HRESULT CLensBlurControl::GetBlur(const SourceInfo& source, const PixelBuffer& p
         CHECK_HR(CopyPlane<uint16_t>(pixelBufferIn.View(), pixelBufferBlur.View()));
         return CBlurControl::GetBlur(
             pixelBufferBlur,
-            CBlurControl::GetBlurRadius(source.source.nWidth, source.source.nHeight, params.dAmount));
+            CBlurControl::GetBlurRadius(source.picture.nWidth, source.picture.nHeight, params.dAmount));
     }
     if (!m_pLensBlurStrategy || m_nGenerated != source.render.nSerial) return E_FAIL;
     CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyWithWeights)>::Run(
@@ -142,8 +142,8 @@ HRESULT CLensBlurControl::m_fnGetOpticalBlur(const SourceInfo& source, const Len
                                              std::span<const OwnedPixelBuffer> blurs) const {
     const PixelBuffer& pixelBufferBlur = blurs[0];
     IBlur& blur = *m_pLensBlurStrategy;
-    BlurImageDesc image{.width = source.source.nWidth,
-                        .height = source.source.nHeight,
+    BlurImageDesc image{.width = source.picture.nWidth,
+                        .height = source.picture.nHeight,
                         .stride = pixelBufferBlur.nStride * 2,
                         .data = pixelBufferBlur.pBuffer,
                         .x = source.rectInput.left,

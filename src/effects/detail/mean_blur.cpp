@@ -78,11 +78,12 @@ std::span<const CMaskBlurSetting> EntriesOf(const CMaskBlurSettingArray& setting
 template <class Setting>
 struct MeanBlurTask : MaskedEffectTask<CBlurControl, Setting> {
     int32_t OverlapSize(const SourceInfo& source, const Setting& setting) const override {
-        return CBlurControl::GetNeighborSize(source.source.nWidth, source.source.nHeight, EntriesOf(setting));
+        return CBlurControl::GetNeighborSize(source.picture.nWidth, source.picture.nHeight,
+                                             EntriesOf(setting));
     }
 
     HRESULT Process(const typename MeanBlurTask::Call& call) const override {
-        const HostRows& picture = call.source.source;
+        const HostRows& picture = call.source.picture;
         return CBlurControl::BlurUnderMasks(call.out, call.source.OutputInInput(), picture.nWidth,
                                             picture.nHeight, EntriesOf(call.setting), call.taskData.masks);
     }

@@ -249,7 +249,7 @@ struct CInternalNoiseInfo final : WithDenoiser<EffectTask<CBaseEffect, CNoiseSet
 
     HRESULT Process(const Call& call) const override {
         if (call.source.render.bFaces) return S_OK;
-        const HostRows& source = call.source.source;
+        const HostRows& source = call.source.picture;
         const MVRECT rect =
             GrowWithin(call.source.render.rectFront, CMvNoiseRemove::kNeighborSize, source.Rect());
         return denoiser().PreProcessNoiseInfo(source, rect, call.setting);
@@ -300,7 +300,7 @@ struct CDetectAutoDenoise final : CDetectTaskProcessor<CBaseEffect, NoiseSetting
 
     HRESULT Detect(const Call& call, NoiseSetting& answer) const override {
         return services().buffer.Get<CMvNoiseRemove>().GetAutoDenoise(
-            call.source.source, answer, Row().nVersion, call.source.render.bVideoMode);
+            call.source.picture, answer, Row().nVersion, call.source.render.bVideoMode);
     }
 };
 

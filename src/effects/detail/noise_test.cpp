@@ -41,7 +41,7 @@ CNoiseSetting Amounts(int32_t nLAmount, int32_t nCAmount) {
 }
 
 HostRows RowsOf(Pixels& picture) {
-    return testing::TaskRig::SourceOf(BufferOf(picture.View())).source;
+    return testing::TaskRig::SourceOf(BufferOf(picture.View())).picture;
 }
 
 // What the whole denoised picture gives under the mask, pixel by pixel.

@@ -239,7 +239,7 @@ HRESULT CSharpness::ApplySharpeness(const PixelBuffer& in, const PixelBuffer& ou
 
 HRESULT CInternalSharpnessInfo::Process(const Call& call) const {
     constexpr int32_t kTile = 1024;
-    const HostRows& source = call.source.source;
+    const HostRows& source = call.source.picture;
     const float fRadius = call.setting.fInfoRadius;
     const ColorSpace space = GetWorkColorSpace();
     auto& data = services().buffer.Get<SharpnessInfoData>();

@@ -63,7 +63,7 @@ class CSetClarityOCL final : public CSetClarity {
         CMemoryPool& pool = *call.source.render.pOpenCL;
         const int32_t width = call.in.nWidth;
         const int32_t nRadius =
-            engine().GetNeighborSize(call.source.source.nWidth, call.source.source.nHeight);
+            engine().GetNeighborSize(call.source.picture.nWidth, call.source.picture.nHeight);
         const Bands bands(call.in.nHeight, nRadius);
 
         // The blur must not see the rows that the kernel has changed.

@@ -25,12 +25,12 @@ public:
 
 private:
     int32_t OverlapSize(const SourceInfo& source, const CClaritySetting&) const override {
-        return CClarityAdjuster::GetNeighborSize(source.source.nWidth, source.source.nHeight);
+        return CClarityAdjuster::GetNeighborSize(source.picture.nWidth, source.picture.nHeight);
     }
 
     HRESULT Prepare(const PrepareCall& call) const override {
         const auto blur = [&](ClarityTaskCache& entry) {
-            return engine().GetBlur(call.in, call.source.source.nWidth, call.source.source.nHeight,
+            return engine().GetBlur(call.in, call.source.picture.nWidth, call.source.picture.nHeight,
                                     entry.blurMask);
         };
         return call.taskData.Prepare(services(), call.source, blur);

@@ -32,7 +32,7 @@ struct FilterPlace {
     MVRECT rectWanted;  // what is written; the input holds the margin around it, as far as the picture goes
 
     static FilterPlace Of(const SourceInfo& block) {
-        return {block.source.nWidth, block.source.nHeight, block.rectInput, block.rectOutput};
+        return {block.picture.nWidth, block.picture.nHeight, block.rectInput, block.rectOutput};
     }
     static FilterPlace Whole(int32_t nWidth, int32_t nHeight) {
         return {nWidth, nHeight, {0, 0, nWidth, nHeight}, {0, 0, nWidth, nHeight}};

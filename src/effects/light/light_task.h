@@ -29,7 +29,7 @@ protected:
 
 private:
     MaskRadii Radii(const SourceInfo& source, const CLightDetailSetting& setting) const {
-        return this->engine().GetMaskRadii(setting, source.source.nWidth, source.source.nHeight);
+        return this->engine().GetMaskRadii(setting, source.picture.nWidth, source.picture.nHeight);
     }
 
     int32_t OverlapSize(const SourceInfo& source, const CLightDetailSetting& setting) const override {
@@ -56,7 +56,7 @@ private:
 template <class Engine>
 class CSetLight6 : public LightTask<Engine, CLightDetailData6> {
     int32_t OverlapSize(const SourceInfo& source, const CLightDetailSetting&) const override {
-        return CLightDetailFilter::GetMargin(source.source.nWidth, source.source.nHeight);
+        return CLightDetailFilter::GetMargin(source.picture.nWidth, source.picture.nHeight);
     }
 
     HRESULT Process(const typename CSetLight6::Call& call) const override {

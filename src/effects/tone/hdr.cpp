@@ -68,7 +68,7 @@ struct CSetHDRInfo final : InformationTask<CBaseEffect, CHDRInfoSetting, CHDRInf
     ColorSpace GetWorkColorSpace() const override { return ROMMRGB_SPACE; }
 
     HRESULT Measure(const Call& call, CHDRInfoData& record) const override {
-        if (call.in.Rect() != call.source.source.Rect()) return E_INVALIDARG;
+        if (call.in.Rect() != call.source.picture.Rect()) return E_INVALIDARG;
         return CopyPixelBuffer(call.in, record.pixelBuf);
     }
 };
@@ -84,7 +84,7 @@ struct CSetHDR final : EffectTask<CHDRControl, CHDRSetting> {
     ColorSpace GetWorkColorSpace() const override { return ROMMRGB_SPACE; }
 
     int32_t OverlapSize(const SourceInfo& source, const CHDRSetting& setting) const override {
-        const HostRows& picture = source.source;
+        const HostRows& picture = source.picture;
         uint32_t nOverlap = 0;
         const HRESULT hr = engine().GetOverlapSize(setting, picture.nWidth, picture.nHeight, nOverlap);
         if (FAILED(hr)) services().buffer.Get<OverlapFailure>() = {source.render.nSerial, hr};
@@ -96,7 +96,7 @@ struct CSetHDR final : EffectTask<CHDRControl, CHDRSetting> {
         if (failure.nSerial == call.source.render.nSerial) CHECK_HR(failure.hr);
         const auto* pHDRInfoData = Information<CHDRInfoData>(call.setting);
         CHECK_PTR(pHDRInfoData);
-        const HostRows& picture = call.source.source;
+        const HostRows& picture = call.source.picture;
         return engine().SetHDREffect(call.out, call.setting, picture.nWidth, picture.nHeight,
                                      call.source.rectInput, pHDRInfoData->pixelBuf);
     }
