@@ -78,8 +78,8 @@ inline void Store(uint16_t* L, int32_t count, float highest, Value value) {
     }
 }
 
-inline void SharpenRun(uint16_t* __restrict L, const int32_t* __restrict edges,
-                       const uint16_t* __restrict mask, int32_t count, const Sharpening& how) {
+inline void SharpenLuma(uint16_t* __restrict L, const int32_t* __restrict edges,
+                        const uint16_t* __restrict mask, int32_t count, const Sharpening& how) {
     const float highest = static_cast<float>(how.nBoundary), weakest = 0.9f * how.fThreshold,
                 offset = how.fThreshold / 2;
     const auto detail = [=](int32_t i) {
@@ -100,16 +100,12 @@ inline void SharpenRun(uint16_t* __restrict L, const int32_t* __restrict edges,
     }
 }
 
-HRESULT Sharpen(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
-                const Sharpening& how) {
-    ChangeRuns(part, source, destination, how.nBoundary,
-               [&](LumiRun& run, int32_t x, int32_t y, int32_t count) {
-                   SharpenRun(run.luma, how.edges.At(x, y), how.mask.first ? how.mask.At(x, y) : nullptr,
-                              count, how);
-                   if (how.nOutputMode == OUTPUT_COLOUR) return true;
-                   uint16_t* pixel = destination.At(x, y);
-                   for (int32_t i = 0; i < count; ++i, pixel += 4) std::fill_n(pixel, 3, run.luma[i]);
-                   return false;
-               });
-    return S_OK;
+inline void Sharpen(const RowRun& run, const Sharpening& how) {
+    LumiRun lumi;
+    lumi.Read(run.pixels, run.count, how.nBoundary);
+    SharpenLuma(lumi.luma, how.edges.At(run.x, run.y), how.mask.first ? how.mask.At(run.x, run.y) : nullptr,
+                run.count, how);
+    if (how.nOutputMode == OUTPUT_COLOUR) return lumi.Write(run.pixels, run.count, how.nBoundary);
+    uint16_t* pixel = run.pixels;
+    for (int32_t i = 0; i < run.count; ++i, pixel += 4) std::fill_n(pixel, 3, lumi.luma[i]);
 }

@@ -19,10 +19,14 @@ HRESULT TakeLuma(const RegionPart& part, Plane<const uint16_t> pixels, Plane<uin
         }
         return S_OK;
     }
-    ChangeRuns(part, pixels, {}, nBoundary, [&](const LumiRun& run, int32_t x, int32_t y, int32_t count) {
-        std::copy_n(run.luma, count, luma.At(x, y));
-        return false;
-    });
+    LumiRun lumi;
+    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
+        for (int32_t x = part.source.left; x < part.source.right; x += LumiRun::kMost) {
+            const int32_t count = std::min(LumiRun::kMost, part.source.right - x);
+            lumi.Read(pixels.At(x, y), count, nBoundary);
+            std::copy_n(lumi.luma, count, luma.At(x, y));
+        }
+    }
     return S_OK;
 }
 

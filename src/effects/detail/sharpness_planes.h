@@ -41,21 +41,6 @@ struct LumiRun {
     void Write(uint16_t* pPixels, int32_t nCount, int32_t nBoundary) const;  // alpha stays
 };
 
-// Hands the pixels of a part to change(run, x, y, count), piece by piece. What that leaves in the run is
-// written if it answers true.
-template <class Change>
-void ChangeRuns(const RegionPart& part, const Plane<const uint16_t>& source,
-                const Plane<uint16_t>& destination, int32_t nBoundary, Change change) {
-    LumiRun run;
-    for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        for (int32_t x = part.source.left; x < part.source.right; x += LumiRun::kMost) {
-            const int32_t count = std::min(LumiRun::kMost, part.source.right - x);
-            run.Read(source.At(x, y), count, nBoundary);
-            if (change(run, x, y, count)) run.Write(destination.At(x, y), count, nBoundary);
-        }
-    }
-}
-
 // The lightness of a picture as a plane of the same size.
 HRESULT RGBToLumiColorSpace(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelLumiDst);
 
