@@ -4,10 +4,10 @@ constexpr int32_t kStrip = 128;  // cells side by side; with more, their rows of
 template <class Take>
 [[gnu::always_inline]] inline void WeighPixels(const uint16_t* row, int32_t left, int32_t right, float lights,
                                                Take take) {
-    constexpr int32_t kRun = 256;
-    float weights[kRun];
-    for (int32_t x = left; x < right; x += kRun) {
-        const int32_t count = std::min(kRun, right - x);
+    constexpr int32_t kStrip = 256;
+    float weights[kStrip];
+    for (int32_t x = left; x < right; x += kStrip) {
+        const int32_t count = std::min(kStrip, right - x);
         for (int32_t i = 0; i < count; ++i) {
             const PixelWords& pixel = AsWords(row)[x + i];
             const float level = static_cast<float>(pixel.Highest()) * (1.0f / 65535);

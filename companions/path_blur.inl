@@ -1,9 +1,9 @@
-constexpr int32_t kRun = 64;
+constexpr int32_t kStrip = 64;
 
-// Where the samples of a run lie along one axis: between two pixels of the buffer.
+// Where the samples of a strip lie along one axis: between two pixels of the buffer.
 struct Between {
-    int32_t first[kRun], second[kRun];
-    float way[kRun];
+    int32_t first[kStrip], second[kStrip];
+    float way[kStrip];
 
     // The shift is made of the picture's coordinates alone, so its rounding is the same in every block.
     [[gnu::always_inline]] void Set(int32_t i, int32_t pixel, float shift, int32_t last) {
@@ -50,8 +50,8 @@ HRESULT AverageThree(const RegionPart& part, Rows from, Rows to, const Pass& pas
     Samples before, middle, behind;
     const bool bShifted = pass.bShifted;
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
-            const int32_t count = std::min(kRun, part.source.right - x);
+        for (int32_t x = part.source.left; x < part.source.right; x += kStrip) {
+            const int32_t count = std::min(kStrip, part.source.right - x);
             before.Find(pass.before, pass.rect, x, y, count);
             behind.Find(pass.behind, pass.rect, x, y, count);
             if (bShifted) middle.Find(pass.middle, pass.rect, x, y, count);

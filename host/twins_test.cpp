@@ -17,6 +17,7 @@
 #include "opencl/memory_pool.h"
 #include "opencl/opencl_testing.h"
 #include "pipeline/all_tasks.h"
+#include "pixel/hsv.h"
 #include "pixel/pixel_testing.h"
 #include "tasks/task_testing.h"
 

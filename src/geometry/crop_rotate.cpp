@@ -6,7 +6,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "pixel/turned_run.h"
+#include "pixel/turned_strip.h"
 #include "runtime/check.h"
 
 #define PIXORA_INL "geometry/crop_rotate.inl"

@@ -2,15 +2,15 @@ template <class Sample, int32_t kChannels>
 HRESULT TurnPixels(const RegionPart& part, Plane<const uint8_t* const> source, Plane<uint8_t*> destination,
                    const Turn& turn) {
     using Pixel = std::conditional_t<sizeof(Sample) == 1, uint32_t, uint64_t>;
-    using Run = TurnedRun<Pixel>;
+    using Strip = TurnedStrip<Pixel>;
     constexpr size_t kBytes = kChannels * sizeof(Sample);
     const auto rowOf = [rows = source.first](int32_t y) { return rows[y]; };
     const MVRECT& area = part.destination;
-    Pixel blended[Run::kSize];
-    for (int32_t left = area.left; left < area.right; left += Run::kSize) {
-        const int32_t count = std::min(Run::kSize, area.right - left);
+    Pixel blended[Strip::kSize];
+    for (int32_t left = area.left; left < area.right; left += Strip::kSize) {
+        const int32_t count = std::min(Strip::kSize, area.right - left);
         for (int32_t j = area.top; j < area.bottom; ++j) {
-            Run(turn, rowOf, left, j, count).Blend(blended);
+            Strip(turn, rowOf, left, j, count).Blend(blended);
             uint8_t* const out = *destination.Row(j) + left * kBytes;
             // The processor does not see which lines come next down a strip, and would wait for each.
             const uint8_t* const next = *destination.Row(std::min(j + 1, area.bottom - 1)) + left * kBytes;

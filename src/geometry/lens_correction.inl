@@ -1,6 +1,6 @@
-// The positions of a run of pixels, on their way through the stages.
-struct alignas(32) LensRun {
-    float x[ShiftedRun::kSize], y[ShiftedRun::kSize];
+// The positions of a strip of pixels, on their way through the stages.
+struct alignas(32) LensStrip {
+    float x[ShiftedStrip::kSize], y[ShiftedStrip::kSize];
     int32_t count;
 
     LensPoint<float> Get(int32_t i) const { return {x[i], y[i]}; }
@@ -11,34 +11,34 @@ struct alignas(32) LensRun {
 };
 
 // Both entries come with one load, which halves the part that cannot be done in lanes.
-inline void LookUp(const RadialTable& table, const LensRun& run, float* __restrict values) {
-    const int32_t count = run.count;
-    int32_t places[ShiftedRun::kSize];
-    float shares[ShiftedRun::kSize], pairs[ShiftedRun::kSize][2];
-    for (int32_t i = 0; i < count; ++i) places[i] = table.Place(run.Get(i).Radius(), shares[i]);
+inline void LookUp(const RadialTable& table, const LensStrip& strip, float* __restrict values) {
+    const int32_t count = strip.count;
+    int32_t places[ShiftedStrip::kSize];
+    float shares[ShiftedStrip::kSize], pairs[ShiftedStrip::kSize][2];
+    for (int32_t i = 0; i < count; ++i) places[i] = table.Place(strip.Get(i).Radius(), shares[i]);
     for (int32_t i = 0; i < count; ++i) std::memcpy(pairs[i], &table.entries[places[i]], sizeof pairs[i]);
     for (int32_t i = 0; i < count; ++i) values[i] = RadialTable::Between(pairs[i], shares[i]);
 }
 
 // `from` and `to` may be the same.
 template <class Stage>
-void MoveBy(const Stage& stage, const LensRun& from, LensRun& to) {
+void MoveBy(const Stage& stage, const LensStrip& from, LensStrip& to) {
     const int32_t count = to.count = from.count;
 #pragma GCC ivdep
     for (int32_t i = 0; i < count; ++i) to.Set(i, stage(from.Get(i)));
 }
 
-inline void MoveBy(const ProfileStage& stage, const LensRun& from, LensRun& to) {
-    float ratios[ShiftedRun::kSize];
+inline void MoveBy(const ProfileStage& stage, const LensStrip& from, LensStrip& to) {
+    float ratios[ShiftedStrip::kSize];
     LookUp(stage.ratios, from, ratios);
     const int32_t count = to.count = from.count;
 #pragma GCC ivdep
     for (int32_t i = 0; i < count; ++i) to.Set(i, from.Get(i) * ratios[i]);
 }
 
-// Answers `room`, or without stages the run itself.
-inline const LensRun& Moved(const LensStages& stages, const LensRun& run, LensRun& room) {
-    const LensRun* moved = &run;
+// Answers `room`, or without stages the strip itself.
+inline const LensStrip& Moved(const LensStages& stages, const LensStrip& strip, LensStrip& room) {
+    const LensStrip* moved = &strip;
     stages.ForEach([&](const auto& stage) {
         MoveBy(stage, *moved, room);
         moved = &room;
@@ -46,17 +46,17 @@ inline const LensRun& Moved(const LensStages& stages, const LensRun& run, LensRu
     return *moved;
 }
 
-// Calls make(home, shifted) for all runs of a rectangle of the picture: `home` has the pixels' own positions,
-// `shifted` their place and number.
+// Calls make(home, shifted) for all strips of a rectangle of the picture: `home` has the pixels' own
+// positions, `shifted` their place and number.
 template <class Make>
-void ForEachRun(const LensGeometry& lens, const MVRECT& rect, Make make) {
-    LensRun home;
-    ShiftedRun shifted;
+void ForEachStrip(const LensGeometry& lens, const MVRECT& rect, Make make) {
+    LensStrip home;
+    ShiftedStrip shifted;
     for (shifted.y = rect.top; shifted.y < rect.bottom; ++shifted.y) {
-        for (shifted.x = rect.left; shifted.x < rect.right; shifted.x += ShiftedRun::kSize) {
-            home.count = shifted.count = std::min(ShiftedRun::kSize, rect.right - shifted.x);
+        for (shifted.x = rect.left; shifted.x < rect.right; shifted.x += ShiftedStrip::kSize) {
+            home.count = shifted.count = std::min(ShiftedStrip::kSize, rect.right - shifted.x);
             const LensPoint<> first = lens.FromCentre(shifted.x, shifted.y);
-            for (int32_t i = 0; i < ShiftedRun::kSize; ++i) {
+            for (int32_t i = 0; i < ShiftedStrip::kSize; ++i) {
                 home.x[i] = static_cast<float>(first.x) + static_cast<float>(i);
                 home.y[i] = static_cast<float>(first.y);
             }
@@ -65,7 +65,8 @@ void ForEachRun(const LensGeometry& lens, const MVRECT& rect, Make make) {
     }
 }
 
-inline const ShiftedRun& Shift(const LensRun& home, const LensRun& moved, ShiftedRun& __restrict shifted) {
+inline const ShiftedStrip& Shift(const LensStrip& home, const LensStrip& moved,
+                                 ShiftedStrip& __restrict shifted) {
     for (int32_t i = 0; i < home.count; ++i) {
         shifted.dx[i] = moved.x[i] - home.x[i];
         shifted.dy[i] = moved.y[i] - home.y[i];
@@ -74,18 +75,18 @@ inline const ShiftedRun& Shift(const LensRun& home, const LensRun& moved, Shifte
 }
 
 // Spares the grey areas the slow way along the border. Close calls are left to the sampling.
-inline bool IsFarOutside(const LensRun& run, LensPoint<> centre) {
+inline bool IsFarOutside(const LensStrip& strip, LensPoint<> centre) {
     const auto right = static_cast<float>(centre.x + 2), bottom = static_cast<float>(centre.y + 2);
     int32_t near = 0;
-    for (int32_t i = 0; i < run.count; ++i)
-        near |= (std::abs(run.x[i]) < right) & (std::abs(run.y[i]) < bottom);
+    for (int32_t i = 0; i < strip.count; ++i)
+        near |= (std::abs(strip.x[i]) < right) & (std::abs(strip.y[i]) < bottom);
     return !near;
 }
 
-inline void Brighten(const RadialTable& table, const LensRun& run, int32_t nBoundary, uint16_t* pixels) {
-    const int32_t count = run.count;
-    float gains[ShiftedRun::kSize];
-    LookUp(table, run, gains);
+inline void Brighten(const RadialTable& table, const LensStrip& strip, int32_t nBoundary, uint16_t* pixels) {
+    const int32_t count = strip.count;
+    float gains[ShiftedStrip::kSize];
+    LookUp(table, strip, gains);
     const auto highest = static_cast<float>(nBoundary);
     PixelWords* const __restrict words = AsWords(pixels);
     for (int32_t i = 0; i < count; ++i) {
@@ -101,10 +102,10 @@ HRESULT CorrectPixels(const RegionPart& part, Plane<const uint16_t>, Plane<uint1
     const MVRECT& area = part.destination;
     const MVRECT rect{origin.left + area.left, origin.top + area.top, origin.left + area.right,
                       origin.top + area.bottom};
-    ForEachRun(param.lens, rect, [&](const LensRun& home, ShiftedRun& shifted) {
+    ForEachStrip(param.lens, rect, [&](const LensStrip& home, ShiftedStrip& shifted) {
         uint16_t* const pixels = destination.At(shifted.x - origin.left, shifted.y - origin.top);
-        LensRun greenRoom, colourRoom;
-        const LensRun& green = Moved(param.lens.Stages(), home, greenRoom);
+        LensStrip greenRoom, colourRoom;
+        const LensStrip& green = Moved(param.lens.Stages(), home, greenRoom);
         uint64_t outside = 0;
         if (param.lens.Stages().IsEmpty()) {
             const PictureWindow& window = param.source;
@@ -113,15 +114,15 @@ HRESULT CorrectPixels(const RegionPart& part, Plane<const uint16_t>, Plane<uint1
         } else if (IsFarOutside(green, param.lens.Centre())) {
             outside = ~uint64_t{0} >> (64 - home.count);
         } else if (param.lens.Blue().IsEmpty() || param.lens.Red().IsEmpty()) {
-            outside = SampleCubicRun(param.source, Shift(home, green, shifted), pixels);
+            outside = SampleCubicStrip(param.source, Shift(home, green, shifted), pixels);
         } else {
-            outside = SampleCubicRun(param.source, Shift(home, green, shifted), 1, pixels);
+            outside = SampleCubicStrip(param.source, Shift(home, green, shifted), 1, pixels);
         }
         for (const int32_t channel : {0, 2}) {
             const LensStages& fringe = channel == 0 ? param.lens.Blue() : param.lens.Red();
             if (fringe.IsEmpty() || std::popcount(outside) == home.count) continue;
-            const LensRun& colour = Moved(fringe, green, colourRoom);
-            SampleCubicRun(param.source, Shift(home, colour, shifted), channel, pixels);
+            const LensStrip& colour = Moved(fringe, green, colourRoom);
+            SampleCubicStrip(param.source, Shift(home, colour, shifted), channel, pixels);
         }
         if (param.lens.Gain()) Brighten(*param.lens.Gain(), green, boundary, pixels);
         for (; outside; outside &= outside - 1) {
@@ -137,9 +138,9 @@ HRESULT CorrectPixels(const RegionPart& part, Plane<const uint16_t>, Plane<uint1
 HRESULT CorrectMask(const RegionPart& part, Plane<const uint8_t> source, Plane<uint8_t> destination,
                     const LensMaskParam& param) {
     const LensPoint<> centre = param.lens.Centre();
-    ForEachRun(param.lens, part.destination, [&](const LensRun& home, const ShiftedRun& shifted) {
-        LensRun room;
-        const LensRun& moved = param.bBack ? home : Moved(param.lens.Stages(), home, room);
+    ForEachStrip(param.lens, part.destination, [&](const LensStrip& home, const ShiftedStrip& shifted) {
+        LensStrip room;
+        const LensStrip& moved = param.bBack ? home : Moved(param.lens.Stages(), home, room);
         uint8_t* const cells = destination.At(shifted.x, shifted.y);
         for (int32_t i = 0; i < home.count; ++i) {
             LensPoint<> p{moved.x[i], moved.y[i]};

@@ -142,7 +142,7 @@ HRESULT MakePatterns(Profiles& profiles, platform::Pages& pages) {
         if (dy == 0) pProfile->pPattern = pNext;
         pNext += 2 * pProfile->nReach + 1;
     }
-    const auto calculate = INSTRUCTION_SETS(CalculateRun)::Choose();
+    const auto calculate = INSTRUCTION_SETS(CalculateStrip)::Choose();
     const auto nRows = static_cast<int32_t>(rows.size()), nUsualWidth = static_cast<int32_t>(nCells / nRows);
     return ForEachRow({0, 0, nUsualWidth, nRows}, [&](int32_t i) {
         const auto& [pProfile, dy] = rows[i];

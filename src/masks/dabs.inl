@@ -1,7 +1,7 @@
 // The strengths of `count` pixels of a row, from (dx, dy) beside the centre on. Single precision finds all
 // but those that lie so close to a whole number that only double precision tells the side.
-void CalculateRun(const Profile& profile, int64_t dx, int64_t dy, int32_t count, uint16_t* strengths) {
-    constexpr int32_t kRun = 64;
+void CalculateStrip(const Profile& profile, int64_t dx, int64_t dy, int32_t count, uint16_t* strengths) {
+    constexpr int32_t kStrip = 64;
     const auto x = static_cast<double>(dx), y = static_cast<double>(dy);
     const auto left = static_cast<float>(dx), ySquared = static_cast<float>(y * y);
     const float perReach = 1.0f / static_cast<float>(profile.nReach);
@@ -11,11 +11,11 @@ void CalculateRun(const Profile& profile, int64_t dx, int64_t dy, int32_t count,
     const float innerSlope = profile.bTwoSlopes ? 0.35f * peak / knee : 0.0f;
     // With an outer radius below the inner one the core ends in a step, where no error is small.
     const float error = knee < 1.0f ? 1e-6f * (outerSlope + innerSlope + peak) : 1.0f;
-    for (int32_t first = 0; first < count; first += kRun) {
-        const int32_t run = std::min(kRun, count - first);
+    for (int32_t first = 0; first < count; first += kStrip) {
+        const int32_t length = std::min(kStrip, count - first);
         uint16_t* const __restrict out = strengths + first;
-        int32_t unsure[kRun], any = 0;
-        for (int32_t i = 0; i < run; ++i) {
+        int32_t unsure[kStrip], any = 0;
+        for (int32_t i = 0; i < length; ++i) {
             const float across = left + static_cast<float>(first + i);
             const float d = std::sqrt(across * across + ySquared) * perReach;
             const float ramp = d > knee ? (1.0f - d) * outerSlope : (knee - d) * innerSlope + atKnee;
@@ -25,7 +25,7 @@ void CalculateRun(const Profile& profile, int64_t dx, int64_t dy, int32_t count,
             out[i] = static_cast<uint16_t>(whole);
             any |= unsure[i] = (above < error) | (above > 1.0f - error);
         }
-        for (int32_t i = 0; any && i < run; ++i) {
+        for (int32_t i = 0; any && i < length; ++i) {
             if (unsure[i]) out[i] = static_cast<uint16_t>(profile.Ramp(x + first + i, y));
         }
     }
@@ -34,20 +34,20 @@ void CalculateRun(const Profile& profile, int64_t dx, int64_t dy, int32_t count,
 
 // A piece of a row. Dabs overlap many times, so its colours are converted once, when the first asks for them.
 struct Stretch {
-    static constexpr int32_t kRun = 64, kSize = 32 * kRun;
+    static constexpr int32_t kStrip = 64, kSize = 32 * kStrip;
 
     Plane<const uint16_t> pixels;
     int32_t left, right, y;
-    uint32_t convertedRuns;
+    uint32_t convertedStrips;
     int32_t hue[kSize], saturation[kSize], value[kSize];
 
     void Convert(int32_t first, int32_t count) {
-        for (int32_t run = first / kRun; run <= (first + count - 1) / kRun; ++run) {
-            if (convertedRuns >> run & 1) continue;
-            convertedRuns |= 1u << run;
-            const int32_t i = run * kRun;
+        for (int32_t strip = first / kStrip; strip <= (first + count - 1) / kStrip; ++strip) {
+            if (convertedStrips >> strip & 1) continue;
+            convertedStrips |= 1u << strip;
+            const int32_t i = strip * kStrip;
             RGB16ToHSVRow(pixels.At(left + i, y), hue + i, saturation + i, value + i,
-                          std::min(kRun, right - left - i));
+                          std::min(kStrip, right - left - i));
         }
     }
 };
@@ -98,10 +98,10 @@ void DrawStamp(const Stamp& stamp, bool bInverse, Stretch& stretch, Sample* row)
 
     const Profile& profile = *stamp.pProfile;
     const int64_t dx = x - stamp.x, dy = std::abs(stretch.y - stamp.y);
-    uint16_t run[Stretch::kSize];
-    const uint16_t* strengths = run;
+    uint16_t strip[Stretch::kSize];
+    const uint16_t* strengths = strip;
     if (!profile.pPattern) {
-        CalculateRun(profile, dx, dy, count, run);
+        CalculateStrip(profile, dx, dy, count, strip);
     } else {
         strengths = profile.pPattern + dy * (2 * profile.nReach + 1) + profile.nReach + dx;
     }
@@ -122,7 +122,7 @@ HRESULT DrawStamps(const RegionPart& part, Plane<const uint16_t> pixels, Plane<S
     for (stretch.y = area.top; stretch.y < area.bottom; ++stretch.y) {
         for (stretch.left = area.left; stretch.left < area.right; stretch.left = stretch.right) {
             stretch.right = stretch.left + std::min(Stretch::kSize, area.right - stretch.left);
-            stretch.convertedRuns = 0;
+            stretch.convertedStrips = 0;
             for (const Stamp* stamp : drawing.bands[stretch.y / kBandRows]) {
                 DrawStamp(*stamp, drawing.bInverse, stretch, mask.Row(stretch.y));
             }

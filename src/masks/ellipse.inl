@@ -1,11 +1,11 @@
-constexpr int32_t kRun = 64;
+constexpr int32_t kStrip = 64;
 
-// Where the pixels of a run lie along one axis of the grid.
-struct AxisRun {
-    float first[kRun], second[kRun];  // squared distances of two neighbouring cells, 1 at the edge
-    int32_t weight[kRun];             // of the second, in 256ths; negative outside the grid
+// Where the pixels of a strip lie along one axis of the grid.
+struct AxisStrip {
+    float first[kStrip], second[kStrip];  // squared distances of two neighbouring cells, 1 at the edge
+    int32_t weight[kStrip];               // of the second, in 256ths; negative outside the grid
 
-    // place(i) counts cells from the grid's edge. False: the whole run lies beyond one edge or the other.
+    // place(i) counts cells from the grid's edge. False: the whole strip lies beyond one edge or the other.
     template <class Place>
     bool Find(int32_t nRadius, int32_t count, Place place) {
         const double radius = nRadius, side = 2.0 * radius;
@@ -30,11 +30,11 @@ struct AxisRun {
 };
 
 template <class Sample>
-void DrawEllipseRun(const TurnedEllipse& ellipse, int32_t x, int32_t y, int32_t count, Sample* samples) {
+void DrawEllipseStrip(const TurnedEllipse& ellipse, int32_t x, int32_t y, int32_t count, Sample* samples) {
     const double dx = ellipse.left + x, dy = ellipse.top + y, cosine = ellipse.cosine, sine = ellipse.sine;
     const double rx = ellipse.nRadiusX, ry = ellipse.nRadiusY;
     const int32_t outside = ellipse.nOutside;
-    AxisRun u, v;
+    AxisStrip u, v;
     if (!u.Find(ellipse.nRadiusX, count, [=](int32_t i) { return rx + cosine * (dx + i) - sine * dy; }) ||
         !v.Find(ellipse.nRadiusY, count, [=](int32_t i) { return ry + sine * (dx + i) + cosine * dy; })) {
         std::fill_n(samples, count, static_cast<Sample>(outside));
@@ -43,7 +43,7 @@ void DrawEllipseRun(const TurnedEllipse& ellipse, int32_t x, int32_t y, int32_t 
     const auto cell = [table = ellipse.table.data()](float across, float down) {
         return table[std::min(static_cast<int32_t>((across + down) * 4095.0f), 4095)];
     };
-    int32_t values[kRun];
+    int32_t values[kStrip];
     for (int32_t i = 0; i < count; ++i) {
         const int32_t a = u.weight[i], b = v.weight[i];
         const int32_t upper = (256 - a) * cell(u.first[i], v.first[i]) + a * cell(u.second[i], v.first[i]);
@@ -67,8 +67,8 @@ HRESULT DrawEllipse(const RegionPart& part, Plane<const Sample>, Plane<Sample> m
             continue;
         }
         std::fill_n(row, box.left, outside);
-        for (int32_t x = box.left; x < box.right; x += kRun) {
-            DrawEllipseRun(ellipse, x, y, std::min(kRun, box.right - x), row + x);
+        for (int32_t x = box.left; x < box.right; x += kStrip) {
+            DrawEllipseStrip(ellipse, x, y, std::min(kStrip, box.right - x), row + x);
         }
         std::fill(row + box.right, row + mask.width, outside);
     }

@@ -74,24 +74,24 @@ private:
 void ExpectShows(const TestMask& expected, const MaskView& view) {
     ASSERT_EQ(expected.View().Rect(), view.Rect());
     EXPECT_NE(nullptr, view.pBuffer);
-    std::vector<int32_t> run(view.Rect().Width());
+    std::vector<int32_t> strip(view.Rect().Width());
     for (int32_t y = 0; y < view.Rect().Height(); ++y) {
-        if (!view.ReadRun(0, y, view.Rect().Width(), run.data())) std::ranges::fill(run, 0);
+        if (!view.ReadStrip(0, y, view.Rect().Width(), strip.data())) std::ranges::fill(strip, 0);
         for (int32_t x = 0; x < view.Rect().Width(); ++x)
-            ASSERT_EQ(expected.At(x, y), run[x]) << x << ", " << y;
+            ASSERT_EQ(expected.At(x, y), strip[x]) << x << ", " << y;
     }
 }
 
 TEST(MaskBox, HoldsAllThatAMaskCovers) {
     Blocks blocks(kMaskPicture);
-    const std::vector<MaskRun> runs{{100, 60, 40}, {90, 61, 45}, {120, 90, 5}};
+    const std::vector<MaskRun> strips{{100, 60, 40}, {90, 61, 45}, {120, 90, 5}};
     const auto select = [&](int32_t nMaskID, int32_t nFeather, int32_t nExpand, bool bInvert) {
         blocks.Send(blocks.selections, SelectionMaskInfo{.nMaskID = nMaskID,
                                                          .nRunCount = 3,
                                                          .nFeather = nFeather,
                                                          .nExpand = nExpand,
                                                          .bInvert = bInvert,
-                                                         .pRuns = runs.data()});
+                                                         .pRuns = strips.data()});
     };
     select(0, 0, 0, false);
     select(1, 100, 100, false);

@@ -1,6 +1,6 @@
 #include "masks/show_mask.h"
 
-#include "pixel/hsv_run.h"
+#include "pixel/change_strips.h"
 #include "pixel/working_space.h"
 #include "tasks/masked_task.h"
 
@@ -69,7 +69,7 @@ HRESULT CMaskEffectAdjustment::ShowMask(const PixelBuffer& input, const PixelBuf
     if (input.eColorSpace == SRGB_SPACE) {
         CHECK_HR(g_ROMMRGBColorContext.ProPhotoRGBToSRGB(overlay.red, overlay.green, overlay.blue));
     }
-    return ChangeRuns<INSTRUCTION_SETS(BlendOverlay)>(input, output, overlay);
+    return ChangeStrips<INSTRUCTION_SETS(BlendOverlay)>(input, output, overlay);
 }
 
 }  // namespace pixora

@@ -1,9 +1,9 @@
-inline void BlendOverlay(const RowRun& run, const Overlay& overlay) {
-    RunOf<> mask;
-    if (!overlay.mask.ReadRun(run.x, run.y, run.count, mask)) return;
+inline void BlendOverlay(const RowStrip& strip, const Overlay& overlay) {
+    StripOf<> mask;
+    if (!overlay.mask.ReadStrip(strip.x, strip.y, strip.count, mask)) return;
     const float red = overlay.red, green = overlay.green, blue = overlay.blue, perStep = overlay.sharePerStep;
-    PixelWords* const __restrict pixels = run.Words();
-    for (int32_t i = 0, count = run.count; i < count; ++i) {
+    PixelWords* const __restrict pixels = strip.Words();
+    for (int32_t i = 0, count = strip.count; i < count; ++i) {
         const float share = static_cast<float>(mask[i]) * perStep;
         const auto blend = [share](int32_t nSample, float colour) {
             const auto sample = static_cast<float>(nSample);

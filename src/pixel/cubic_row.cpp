@@ -13,17 +13,17 @@
 namespace pixora {
 namespace {
 
-constexpr int32_t kRun = ShiftedRun::kSize;
+constexpr int32_t kStrip = ShiftedStrip::kSize;
 
-// Where the pixels of a run are read, filled up to a multiple of eight. Those without room for the cubic
+// Where the pixels of a strip are read, filled up to a multiple of eight. Those without room for the cubic
 // kernel read anywhere in the window, and are written again afterwards.
 struct alignas(32) Taps {
-    const uint16_t* first[kRun];  // of the 4 x 4 pixels
-    float across[4][kRun];        // the weights of their columns
-    float down[4][kRun];          // and of their rows
-    int32_t nearest[kRun];        // samples from the first to the nearest alpha
-    int32_t cubic[kRun];          // there is room
-    int32_t nCubic;               // how many have room. If none, only `cubic` is set.
+    const uint16_t* first[kStrip];  // of the 4 x 4 pixels
+    float across[4][kStrip];        // the weights of their columns
+    float down[4][kStrip];          // and of their rows
+    int32_t nearest[kStrip];        // samples from the first to the nearest alpha
+    int32_t cubic[kStrip];          // there is room
+    int32_t nCubic;                 // how many have room. If none, only `cubic` is set.
 };
 
 }  // namespace
@@ -34,16 +34,16 @@ struct alignas(32) Taps {
 
 namespace pixora {
 
-uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels) {
-    return INSTRUCTION_SETS(SamplePixels)::Choose()(source, run, pixels);
+uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip& strip, uint16_t* pixels) {
+    return INSTRUCTION_SETS(SamplePixels)::Choose()(source, strip, pixels);
 }
 
-uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, int32_t channel,
-                        uint16_t* pixels) {
+uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip& strip, int32_t channel,
+                          uint16_t* pixels) {
     const auto sample = channel == 0   ? INSTRUCTION_SETS(SampleChannel<0>)::Choose()
                         : channel == 1 ? INSTRUCTION_SETS(SampleChannel<1>)::Choose()
                                        : INSTRUCTION_SETS(SampleChannel<2>)::Choose();
-    return sample(source, run, pixels);
+    return sample(source, strip, pixels);
 }
 
 }  // namespace pixora

@@ -1,4 +1,4 @@
-// Cubic samples for a run of pixels at a time, for kernels that move pixels. The colours lie within 1 of
+// Cubic samples for a strip of pixels at a time, for kernels that move pixels. The colours lie within 1 of
 // InterpolatePixel with tension 0.5, and are the same in all instruction sets and for every block.
 #pragma once
 
@@ -19,9 +19,9 @@ struct PictureWindow {
     int32_t nPictureHeight = 0;
 };
 
-// Pixel i of the run is read at (x + i + dx[i], y + dy[i]) of the picture. Place and shift are kept apart
+// Pixel i of the strip is read at (x + i + dx[i], y + dy[i]) of the picture. Place and shift are kept apart
 // because their sum is too coarse in single precision.
-struct ShiftedRun {
+struct ShiftedStrip {
     static constexpr int32_t kSize = 64;
 
     int32_t x = 0;
@@ -31,13 +31,13 @@ struct ShiftedRun {
     float dy[kSize];
 };
 
-// Writes the run's pixels: colours up to the source's nChannelBoundary, bilinear near the picture's border,
+// Writes the strip's pixels: colours up to the source's nChannelBoundary, bilinear near the picture's border,
 // and the alpha of the nearest pixel. Positions are limited to the picture. Bit i of the answer tells that
 // position i lay a pixel or more outside, or was no number.
-uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels);
+uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip& strip, uint16_t* pixels);
 
 // The same for one sample of each pixel (0 blue, 1 green, 2 red); the others stay. Alpha goes with green.
-uint64_t SampleCubicRun(const PictureWindow& source, const ShiftedRun& run, int32_t channel,
-                        uint16_t* pixels);
+uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip& strip, int32_t channel,
+                          uint16_t* pixels);
 
 }  // namespace pixora

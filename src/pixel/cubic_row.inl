@@ -111,7 +111,7 @@ template <class Groups>
 }
 
 // Of the four neighbours, for a tension of 0.5.
-[[gnu::always_inline]] inline void SetWeights(float t, float (&weights)[4][kRun], int32_t i) {
+[[gnu::always_inline]] inline void SetWeights(float t, float (&weights)[4][kStrip], int32_t i) {
     constexpr float kSlope = 0.25f;
     weights[0][i] = ((2 * kSlope - kSlope * t) * t - kSlope) * t;
     weights[1][i] = ((2 - kSlope) * t + (kSlope - 3)) * t * t + 1;
@@ -128,16 +128,16 @@ template <class Groups>
     return static_cast<int32_t>(whole);
 }
 
-inline void FindTaps(const PictureWindow& source, const ShiftedRun& run, Taps& __restrict taps) {
+inline void FindTaps(const PictureWindow& source, const ShiftedStrip& strip, Taps& __restrict taps) {
     const PixelBuffer from = source.pixels;
-    const uint32_t x = run.x - source.nLeft - 1, y = run.y - source.nTop - 1;
+    const uint32_t x = strip.x - source.nLeft - 1, y = strip.y - source.nTop - 1;
     const uint32_t nColumns = std::max(from.nWidth - 3, 0), nRows = std::max(from.nHeight - 3, 0);
-    const int32_t count = run.count, filled = (count + 7) / 8 * 8;
-    uint32_t columns[kRun], rows[kRun];
-    float s[kRun], t[kRun];
+    const int32_t count = strip.count, filled = (count + 7) / 8 * 8;
+    uint32_t columns[kStrip], rows[kStrip];
+    float s[kStrip], t[kStrip];
     int32_t nCubic = 0;
     for (int32_t i = 0; i < count; ++i) {
-        const uint32_t column = x + i + WholePart(run.dx[i], s[i]), row = y + WholePart(run.dy[i], t[i]);
+        const uint32_t column = x + i + WholePart(strip.dx[i], s[i]), row = y + WholePart(strip.dy[i], t[i]);
         // A window ends at the picture's border or leaves room, so this is the border test of the picture.
         taps.cubic[i] = (column < nColumns) & (row < nRows);
         nCubic += taps.cubic[i];
@@ -164,18 +164,18 @@ inline void Round(const float* values, int32_t count, int32_t nBoundary, uint16_
 
 // Where the cubic kernel has no room. Writes the samples whose bits are set.
 template <uint32_t kSamples>
-uint64_t SampleBorder(const PictureWindow& source, const ShiftedRun& run, const Taps& taps,
+uint64_t SampleBorder(const PictureWindow& source, const ShiftedStrip& strip, const Taps& taps,
                       uint16_t* pixels) {
-    if (taps.nCubic == run.count) return 0;
+    if (taps.nCubic == strip.count) return 0;
     const PixelBuffer from = source.pixels;
     const auto within = [](double position, int32_t size) {
         return position > 0 ? std::min(position, size - 1.0) : 0.0;
     };
     uint64_t outside = 0;
-    for (int32_t i = 0; i < run.count; ++i) {
+    for (int32_t i = 0; i < strip.count; ++i) {
         if (taps.cubic[i]) continue;
-        const double x = run.x + i + static_cast<double>(run.dx[i]),
-                     y = run.y + static_cast<double>(run.dy[i]);
+        const double x = strip.x + i + static_cast<double>(strip.dx[i]),
+                     y = strip.y + static_cast<double>(strip.dy[i]);
         const double column = within(x - source.nLeft, from.nWidth),
                      row = within(y - source.nTop, from.nHeight);
         const Uint4 value =
@@ -202,35 +202,35 @@ inline void CopyAlpha(const Taps& taps, int32_t count, uint16_t* pixels) {
     for (int32_t i = 0; i < count; ++i) pixels[4 * i + 3] = taps.first[i][taps.nearest[i]];
 }
 
-uint64_t SamplePixels(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels) {
+uint64_t SamplePixels(const PictureWindow& source, const ShiftedStrip& strip, uint16_t* pixels) {
     Taps taps;
-    FindTaps(source, run, taps);
-    const int32_t count = taps.nCubic ? run.count : 0;
+    FindTaps(source, strip, taps);
+    const int32_t count = taps.nCubic ? strip.count : 0;
     const ptrdiff_t stride = source.pixels.nStride;
-    float values[4 * kRun];
+    float values[4 * kStrip];
     for (int32_t i = 0; i < count; i += kGroups) {
         Prefetch(taps, i, stride, pixels);
         Weigh<PixelGroups>(taps, i, stride, values + 4 * i);
     }
     Round(values, 4 * count, source.pixels.nChannelBoundary, pixels);
     CopyAlpha(taps, count, pixels);
-    return SampleBorder<0b1111>(source, run, taps, pixels);
+    return SampleBorder<0b1111>(source, strip, taps, pixels);
 }
 
 template <int32_t kChannel>
-uint64_t SampleChannel(const PictureWindow& source, const ShiftedRun& run, uint16_t* pixels) {
+uint64_t SampleChannel(const PictureWindow& source, const ShiftedStrip& strip, uint16_t* pixels) {
     Taps taps;
-    FindTaps(source, run, taps);
-    const int32_t count = taps.nCubic ? run.count : 0;
+    FindTaps(source, strip, taps);
+    const int32_t count = taps.nCubic ? strip.count : 0;
     const ptrdiff_t stride = source.pixels.nStride;
-    float values[kRun];
+    float values[kStrip];
     for (int32_t i = 0; i < count; i += 4 * kGroups) {
         Prefetch(taps, i, stride, pixels);
         Weigh<ChannelGroups<kChannel>>(taps, i, stride, values + i);
     }
-    uint16_t samples[kRun];
+    uint16_t samples[kStrip];
     Round(values, count, source.pixels.nChannelBoundary, samples);
     for (int32_t i = 0; i < count; ++i) pixels[4 * i + kChannel] = samples[i];
     if (kChannel == 1) CopyAlpha(taps, count, pixels);
-    return SampleBorder < kChannel == 1 ? 0b1010 : 1 << kChannel > (source, run, taps, pixels);
+    return SampleBorder < kChannel == 1 ? 0b1010 : 1 << kChannel > (source, strip, taps, pixels);
 }

@@ -16,29 +16,29 @@ using testing::GuardedPlane;
 
 constexpr int32_t kWidth = 83, kHeight = 41;
 
-ShiftedRun RandomRun(int32_t x, int32_t y, int32_t count, float reach) {
+ShiftedStrip RandomStrip(int32_t x, int32_t y, int32_t count, float reach) {
     std::minstd_rand random(x + 100 * y + 1);
     std::uniform_real_distribution<float> shift(-reach, reach);
-    ShiftedRun run{x, y, count};
+    ShiftedStrip strip{x, y, count};
     for (int32_t i = 0; i < count; ++i) {
-        run.dx[i] = i % 7 == 0 ? std::round(shift(random)) : shift(random);
-        run.dy[i] = i % 5 == 0 ? std::round(shift(random)) : shift(random);
+        strip.dx[i] = i % 7 == 0 ? std::round(shift(random)) : shift(random);
+        strip.dy[i] = i % 5 == 0 ? std::round(shift(random)) : shift(random);
     }
-    return run;
+    return strip;
 }
 
 TEST(CubicRow, FollowsInterpolatePixelAndReadsTheEdgeOutside) {
     auto picture = GuardedPlane<uint16_t>(kWidth, kHeight).FillWithNoise();
     const PictureWindow source{testing::BufferOf(picture.View()), 0, 0, kWidth, kHeight};
     for (int32_t y = 0; y < kHeight; ++y) {
-        const ShiftedRun run = RandomRun(y % 2 * 22, y, 61, 5);
+        const ShiftedStrip strip = RandomStrip(y % 2 * 22, y, 61, 5);
         uint16_t pixels[4 * 61], single[4 * 61] = {};
-        const uint64_t outside = SampleCubicRun(source, run, pixels);
-        for (const int c : {0, 2}) EXPECT_EQ(outside, SampleCubicRun(source, run, c, single));
-        for (int32_t i = 0; i < run.count; ++i) ASSERT_EQ(0, single[4 * i + 1] | single[4 * i + 3]);
-        EXPECT_EQ(outside, SampleCubicRun(source, run, 1, single));
-        for (int32_t i = 0; i < run.count; ++i) {
-            const double px = run.x + i + double{run.dx[i]}, py = y + double{run.dy[i]};
+        const uint64_t outside = SampleCubicStrip(source, strip, pixels);
+        for (const int c : {0, 2}) EXPECT_EQ(outside, SampleCubicStrip(source, strip, c, single));
+        for (int32_t i = 0; i < strip.count; ++i) ASSERT_EQ(0, single[4 * i + 1] | single[4 * i + 3]);
+        EXPECT_EQ(outside, SampleCubicStrip(source, strip, 1, single));
+        for (int32_t i = 0; i < strip.count; ++i) {
+            const double px = strip.x + i + double{strip.dx[i]}, py = y + double{strip.dy[i]};
             EXPECT_EQ(px <= -1 || py <= -1 || px >= kWidth || py >= kHeight, outside >> i & 1);
             const double cx = std::clamp(px, 0.0, kWidth - 1.0), cy = std::clamp(py, 0.0, kHeight - 1.0);
             uint16_t expected[3];
@@ -58,22 +58,22 @@ TEST(CubicRow, AWindowGivesTheBytesOfThePictureInAllInstructionSets) {
     auto picture = GuardedPlane<uint16_t>(kWidth, kHeight).FillWithNoise(1, 255);
     PixelBuffer pixels = testing::BufferOf(picture.View());
     pixels.nChannelBoundary = 255;
-    const ShiftedRun run = RandomRun(30, 38, 53, 3);
+    const ShiftedStrip strip = RandomStrip(30, 38, 53, 3);
     const auto sample = [&](const MVRECT& rect) {
-        GuardedPlane<uint16_t> result(run.count, 1);
-        SampleCubicRun({pixels.Sub(rect), rect.left, rect.top, kWidth, kHeight}, run, &result.At(0, 0));
+        GuardedPlane<uint16_t> result(strip.count, 1);
+        SampleCubicStrip({pixels.Sub(rect), rect.left, rect.top, kWidth, kHeight}, strip, &result.At(0, 0));
         return result;
     };
     auto whole = sample(pixels.Rect());
-    for (int32_t i = 0; i < 4 * run.count; ++i) EXPECT_LE((&whole.At(0, 0))[i], 255);
+    for (int32_t i = 0; i < 4 * strip.count; ++i) EXPECT_LE((&whole.At(0, 0))[i], 255);
     testing::ExpectSameInEveryWay([&] { return sample({26, 34, kWidth, kHeight}) == whole; });
 }
 
 TEST(CubicRow, WildShiftsLieOutside) {
     auto picture = GuardedPlane<uint16_t>(1, 1).FillWithNoise();
-    const ShiftedRun run{0, 0, 4, {0, NAN, INFINITY, 0}, {0, 0, 0, -3e38f}};
+    const ShiftedStrip strip{0, 0, 4, {0, NAN, INFINITY, 0}, {0, 0, 0, -3e38f}};
     uint16_t pixels[16];
-    EXPECT_EQ(0b1110u, SampleCubicRun({testing::BufferOf(picture.View()), 0, 0, 1, 1}, run, pixels));
+    EXPECT_EQ(0b1110u, SampleCubicStrip({testing::BufferOf(picture.View()), 0, 0, 1, 1}, strip, pixels));
     for (int i = 0; i < 16; ++i) EXPECT_EQ(picture.At(0, 0, i % 4), pixels[i]);
 }
 

@@ -16,7 +16,7 @@ namespace {
 constexpr int32_t kColours = 3;
 
 // Unknown pixels that follow each other in a row.
-struct Run {
+struct UnknownRun {
     int32_t y = 0;
     int32_t left = 0;
     int32_t right = 0;
@@ -24,7 +24,7 @@ struct Run {
 
 // The equations of one pass. Values count in samples, with the colours in the lanes of a vector.
 struct System {
-    std::vector<Run> runs;  // row after row
+    std::vector<UnknownRun> runs;  // row after row
     int64_t nUnknown = 0;
     float fBoundary = 0;
     Plane<Float4> solution;   // with the known pixels
@@ -40,7 +40,7 @@ void Add(Float4 lanes, Sums& sums) {
 }
 
 // With the edge repeated in the frame, the one stencil lets nothing flow across it.
-void RepeatEdge(const Plane<Float4>& plane, const Run& run) {
+void RepeatEdge(const Plane<Float4>& plane, const UnknownRun& run) {
     Float4* const row = plane.Row(run.y);
     const int32_t count = run.right - run.left;
     if (run.left == 0) row[-1] = row[0];
@@ -86,8 +86,8 @@ Int4 Rounded(Float4 samples) {
     return __builtin_convertvector(samples + 0.5f, Int4);
 }
 
-std::vector<Run> FindRuns(const HealPatch& patch, const Grid& grid) {
-    std::vector<Run> runs;
+std::vector<UnknownRun> FindRuns(const HealPatch& patch, const Grid& grid) {
+    std::vector<UnknownRun> runs;
     const int32_t width = grid.columns.Count(), height = grid.rows.Count();
     for (int32_t y = 0; y < height; ++y) {
         const uint8_t* const unknown = patch.unknown.Row(grid.rows.Pixel(y));
@@ -103,7 +103,7 @@ std::vector<Run> FindRuns(const HealPatch& patch, const Grid& grid) {
 // The solution begins as the target.
 HRESULT CreateSystem(const HealPatch& patch, const Grid& grid, System& system) {
     system.runs = FindRuns(patch, grid);
-    for (const Run& run : system.runs) system.nUnknown += run.right - run.left;
+    for (const UnknownRun& run : system.runs) system.nUnknown += run.right - run.left;
     system.fBoundary = static_cast<float>(patch.nBoundary);
 
     const int32_t width = grid.columns.Count(), height = grid.rows.Count();
@@ -134,7 +134,7 @@ Sums FindResidual(const HealPatch& patch, const Grid& grid, const System& system
         RepeatEdge(lack, {y, 0, lack.width});
     }
     Sums length{};
-    for (const Run& run : system.runs) {
+    for (const UnknownRun& run : system.runs) {
         const Float4* const row = lack.Row(run.y);
         Float4* const residual = system.residual.Row(run.y);
         Float4 sum{};
@@ -184,7 +184,7 @@ HRESULT Solve(const HealPatch& patch, const Grid& grid, const System& system, do
 
 // Spreads each unknown pixel of the first pass over the unknown ones of its 4 x 4 pixels, in whole samples.
 void Predict(const HealPatch& patch, const Grid& grid, const System& coarse, const Plane<Float4>& start) {
-    for (const Run& run : coarse.runs) {
+    for (const UnknownRun& run : coarse.runs) {
         const Float4* const upper = coarse.solution.Row(run.y);
         const Float4* const lower = coarse.solution.Row(std::min(run.y + 1, coarse.solution.height - 1));
         const int32_t top = grid.rows.Start(run.y);
@@ -209,7 +209,7 @@ HRESULT SolveFirstPass(const HealPatch& patch, const Plane<Float4>& start) {
     System system;
     CHECK_HR(CreateSystem(patch, grid, system));
     const Float4 grey = Float4{0.5f, 0.5f, 0.5f, 0} * system.fBoundary;
-    for (const Run& run : system.runs)
+    for (const UnknownRun& run : system.runs)
         std::fill_n(system.solution.At(run.left, run.y), run.right - run.left, grey);
     CHECK_HR(Solve(patch, grid, system, 1e-05));
     Predict(patch, grid, system, start);
@@ -234,7 +234,7 @@ HRESULT SolveHeal(const HealPatch& patch) {
         CHECK_HR(SolveFirstPass(patch, system.solution));
         CHECK_HR(Solve(patch, grid, system, 1e-05 + static_cast<double>(system.nUnknown) * 0.00999 / 196344));
     }
-    for (const Run& run : system.runs) {
+    for (const UnknownRun& run : system.runs) {
         for (int32_t x = run.left; x < run.right; ++x) {
             const Int4 samples =
                 Rounded(bAnyKnown ? *system.solution.At(x, run.y) : Colours(patch.source.At(x, run.y)));

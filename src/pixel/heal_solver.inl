@@ -38,7 +38,7 @@ template <class V>
 // Adds up term(V(), x) over a run: every other pixel in a sum of its own, so that one or two pixels a vector
 // round alike.
 template <class Term>
-[[gnu::always_inline]] inline Float4 SumOver(Run run, Term term) {
+[[gnu::always_inline]] inline Float4 SumOver(UnknownRun run, Term term) {
     constexpr int32_t kPixels = sizeof(Lanes) / sizeof(Float4);
     Lanes sums[2 / kPixels] = {};
     int32_t x = run.left;
@@ -56,7 +56,7 @@ Sums TurnDirection(const System& system, Float4 kept) {
     const size_t stride = system.direction.stride;
     Sums curvature{};
     auto turned = system.runs.begin();
-    for (const Run& run : system.runs) {
+    for (const UnknownRun& run : system.runs) {
         for (; turned != system.runs.end() && turned->y <= run.y + 1; ++turned) {
             const Float4* const residual = system.residual.Row(turned->y);
             Float4* const direction = system.direction.Row(turned->y);
@@ -81,7 +81,7 @@ Sums Advance(const System& system, Float4 stepLength) {
     const size_t stride = system.direction.stride;
     const Float4 boundary = Float4{} + system.fBoundary;
     Sums length{};
-    for (const Run& run : system.runs) {
+    for (const UnknownRun& run : system.runs) {
         const Float4* const direction = system.direction.Row(run.y);
         Float4* const residual = system.residual.Row(run.y);
         Float4* const solution = system.solution.Row(run.y);

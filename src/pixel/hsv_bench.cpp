@@ -11,7 +11,7 @@
 namespace pixora {
 namespace {
 
-constexpr int32_t kPixels = 256, kRuns = 4096;
+constexpr int32_t kPixels = 256, kStrips = 4096;
 
 // A megapixel there and back on one thread. 0 plain, 1 SSE4.1, 2 AVX2, 3 the single-colour forms.
 void ThereAndBack(benchmark::State& state) {
@@ -35,7 +35,7 @@ void ThereAndBack(benchmark::State& state) {
     g_nSIMDLevel = state.range(0) > 0 ? GetSIMDLevel() : 0;
     g_bUseAVX2 = state.range(0) > 1 && IsAVX2Available();
     for (auto _ : state) {
-        for (int32_t run = 0; run < kRuns; ++run) {
+        for (int32_t strip = 0; strip < kStrips; ++strip) {
             state.range(0) == 3 ? single() : rows();
             benchmark::ClobberMemory();
         }
@@ -44,7 +44,7 @@ void ThereAndBack(benchmark::State& state) {
     g_bUseAVX2 = IsAVX2Available();
     if (result != expected) state.SkipWithError("wrong pixels");
     state.counters["MP/s"] =
-        benchmark::Counter(kPixels * kRuns / 1e6, benchmark::Counter::kIsIterationInvariantRate);
+        benchmark::Counter(kPixels * kStrips / 1e6, benchmark::Counter::kIsIterationInvariantRate);
 }
 BENCHMARK(ThereAndBack)->Name("Hsv/rows")->DenseRange(0, 3)->Unit(benchmark::kMillisecond);
 

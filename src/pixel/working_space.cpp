@@ -194,9 +194,9 @@ HRESULT FindConversion(ColorSpace from, ColorSpace to, const Conversion*& pConve
 }
 
 template <class Functions>
-void ConvertRun(const CROMMRGBColorContext& context, uint16_t* pixels, int32_t count) {
-    const Plane<uint16_t> run{pixels, count, 1, 0, 4};
-    Functions::Choose()({run.Rect(), run.Rect()}, run, run, context);
+void ConvertStrip(const CROMMRGBColorContext& context, uint16_t* pixels, int32_t count) {
+    const Plane<uint16_t> strip{pixels, count, 1, 0, 4};
+    Functions::Choose()({strip.Rect(), strip.Rect()}, strip, strip, context);
 }
 
 void Label(PixelBuffer& buffer, ColorSpace space) {
@@ -357,16 +357,16 @@ HRESULT CROMMRGBColorContext::WriteProPhotoRGBToHostRows(const PixelBuffer& sour
     return E_NOTIMPL;
 }
 
-void CROMMRGBColorContext::RunToProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const {
+void CROMMRGBColorContext::RowToProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const {
     (eEncoding == SRGB_SPACE
-         ? ConvertRun<INSTRUCTION_SETS(ToProPhotoRGB<SRGB8, uint16_t>)>
-         : ConvertRun<INSTRUCTION_SETS(ToProPhotoRGB<SRGB16, uint16_t>)>)(*this, pixels, count);
+         ? ConvertStrip<INSTRUCTION_SETS(ToProPhotoRGB<SRGB8, uint16_t>)>
+         : ConvertStrip<INSTRUCTION_SETS(ToProPhotoRGB<SRGB16, uint16_t>)>)(*this, pixels, count);
 }
 
-void CROMMRGBColorContext::RunFromProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const {
+void CROMMRGBColorContext::RowFromProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const {
     (eEncoding == SRGB_SPACE
-         ? ConvertRun<INSTRUCTION_SETS(ToSRGB<SRGB8, uint16_t, 4>)>
-         : ConvertRun<INSTRUCTION_SETS(ToSRGB<SRGB16, uint16_t, 4>)>)(*this, pixels, count);
+         ? ConvertStrip<INSTRUCTION_SETS(ToSRGB<SRGB8, uint16_t, 4>)>
+         : ConvertStrip<INSTRUCTION_SETS(ToSRGB<SRGB16, uint16_t, 4>)>)(*this, pixels, count);
 }
 
 void SRGB8ToROMMRGB16(uint16_t& red, uint16_t& green, uint16_t& blue, int32_t nBoundary, bool bGammaDecode) {

@@ -49,8 +49,8 @@ public:
 
     // For kernels: `count` pixels of four samples where they stand, on the calling thread. eEncoding is
     // SRGB_SPACE or SRGB64_SPACE.
-    void RunToProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const;
-    void RunFromProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const;
+    void RowToProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const;
+    void RowFromProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const;
 
     // Never changed after construction. Linear light has 12 bits in the 8-bit tables and 14 in
     // m_pixelSRGB64FastGammaDecode.

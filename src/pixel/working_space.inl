@@ -68,12 +68,12 @@ HRESULT ToProPhotoRGB(const RegionPart& part, Plane<const In> source, Plane<uint
     return S_OK;
 }
 
-constexpr int32_t kRun = 64;
+constexpr int32_t kStrip = 64;
 
-// Where the blue, green and red of a run of working-space pixels stand in the table of their encoding.
+// Where the blue, green and red of a strip of working-space pixels stand in the table of their encoding.
 template <class Encoding>
 inline void FindEncoded(const PixelWords* __restrict pixels, int32_t count,
-                        int32_t (&__restrict index)[3][kRun]) {
+                        int32_t (&__restrict index)[3][kStrip]) {
     int32_t i = 0;
 #if PIXORA_SIMD == 2
     // Two products at once, which takes a quarter off the whole conversion. The multiplication takes signed
@@ -109,14 +109,14 @@ inline void FindEncoded(const PixelWords* __restrict pixels, int32_t count,
 template <class Encoding, class Out, int kStep, bool kNarrowAlpha = false>
 HRESULT ToSRGB(const RegionPart& part, Plane<const uint16_t> source, Plane<Out> destination,
                const CROMMRGBColorContext& context) {
-    int32_t index[3][kRun];
-    uint16_t colour[3][kRun];
+    int32_t index[3][kStrip];
+    uint16_t colour[3][kStrip];
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
-            const int32_t count = std::min(kRun, part.source.right - x);
+        for (int32_t x = part.source.left; x < part.source.right; x += kStrip) {
+            const int32_t count = std::min(kStrip, part.source.right - x);
             const PixelWords* const in = AsWords(source.At(x, y));
             Out* const out = destination.At(x, y);
-            platform::Prefetch(in, 4 * kRun, kRun);
+            platform::Prefetch(in, 4 * kStrip, kStrip);
             FindEncoded<Encoding>(in, count, index);
             for (int c = 0; c < 3; ++c)
                 LookUpWords(Encoding::EncodeTable(context), index[c], count, colour[c]);

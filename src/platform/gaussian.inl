@@ -25,8 +25,8 @@ inline Ints LoadLanes(const uint16_t* samples) {
 // Taps go from the smallest weight to the largest one, which keeps rounding errors small.
 template <class Out, class At, class Finish>
 void WeighNeighbours(Out* out, int32_t samples, const float* weights, int32_t radius, At at, Finish finish) {
-    constexpr int32_t kRun = 32;  // sums that stay in registers while all taps pass
-    if (samples < kRun) {
+    constexpr int32_t kSums = 32;  // sums that stay in registers while all taps pass
+    if (samples < kSums) {
         for (int32_t i = 0; i < samples; ++i) {
             float sum = 0;
             for (int32_t k = radius; k > 0; --k) sum += weights[k] * static_cast<float>(at(-k)[i] + at(k)[i]);
@@ -34,23 +34,23 @@ void WeighNeighbours(Out* out, int32_t samples, const float* weights, int32_t ra
         }
         return;
     }
-    for (int32_t next = 0; next < samples; next += kRun) {
-        const int32_t first = std::min(next, samples - kRun);  // the last run reaches back
-        Floats sums[kRun / kLanes] = {};
+    for (int32_t next = 0; next < samples; next += kSums) {
+        const int32_t first = std::min(next, samples - kSums);  // the last ones reach back
+        Floats sums[kSums / kLanes] = {};
         for (int32_t k = radius; k > 0; --k) {
             const auto *before = at(-k) + first, *after = at(k) + first;
-            for (int32_t i = 0; i < kRun / kLanes; ++i) {
+            for (int32_t i = 0; i < kSums / kLanes; ++i) {
                 const auto pair = LoadLanes(before + i * kLanes) + LoadLanes(after + i * kLanes);
                 sums[i] += weights[k] * __builtin_convertvector(pair, Floats);
             }
         }
-        float results[kRun];
-        for (int32_t i = 0; i < kRun / kLanes; ++i) {
+        float results[kSums];
+        for (int32_t i = 0; i < kSums / kLanes; ++i) {
             const Floats middle = __builtin_convertvector(LoadLanes(at(0) + first + i * kLanes), Floats);
             const Floats sum = sums[i] + weights[0] * middle;
             std::memcpy(results + i * kLanes, &sum, sizeof sum);
         }
-        for (int32_t i = 0; i < kRun; ++i) out[first + i] = finish(results[i]);
+        for (int32_t i = 0; i < kSums; ++i) out[first + i] = finish(results[i]);
     }
 }
 

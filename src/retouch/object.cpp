@@ -63,7 +63,7 @@ public:
             CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 1, plane));
         CHECK_HR(CreateScratchBuffer(rect.Width(), rect.Height(), 1, m_mask));
         return ForEachRow(pixels.Rect(), [&](int32_t y) {
-            g_ROMMRGBColorContext.RunFromProPhotoRGB(SRGB64_SPACE, pixels.Row(y), pixels.nWidth);
+            g_ROMMRGBColorContext.RowFromProPhotoRGB(SRGB64_SPACE, pixels.Row(y), pixels.nWidth);
             SplitPlanes(pixels.Row(y), pixels.nWidth,
                         {m_planes[0].Row(y), m_planes[1].Row(y), m_planes[2].Row(y)});
         });

@@ -26,7 +26,7 @@ void TakeBackChanges(ColorSpace eEncoding, const uint16_t* before, uint16_t* aft
         const int32_t first = x;
         while (x < count && hasChanged(x)) ++x;
         if (x == first) continue;
-        g_ROMMRGBColorContext.RunToProPhotoRGB(eEncoding, after + 4 * first, x - first);
+        g_ROMMRGBColorContext.RowToProPhotoRGB(eEncoding, after + 4 * first, x - first);
         for (int32_t i = first; i < x; ++i) std::copy_n(after + 4 * i, 3, row + 4 * i);
     }
 }

@@ -12,7 +12,7 @@
 #include "strategies/box_blur.h"
 #include "strategies/mask_edges.h"
 #include "tasks/information_task.h"
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 
 namespace pixora {
 namespace {
@@ -106,7 +106,7 @@ HRESULT GenerateSkinMask(const PixelBuffer& picture, const CSkinToneInfoSetting&
     const int32_t width = picture.nWidth, height = picture.nHeight;
     skin.dropper = SampleDropper(picture, setting, fHostScale);
 
-    CHECK_HR(ChangeRuns<INSTRUCTION_SETS(JudgeColours)>(
+    CHECK_HR(ChangeStrips<INSTRUCTION_SETS(JudgeColours)>(
         picture, picture, SkinColours(skin.dropper, setting.fRange), skin.mask.View(), skin.bins.View()));
     return FeatherMask(skin.mask, FitBoxRadius(kSoftening, width, height));
 }

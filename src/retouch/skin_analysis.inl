@@ -1,12 +1,12 @@
 // How much each pixel looks like skin, and the bins of its colour.
-inline void JudgeColours(const RowRun& run, const SkinColours& skin, const MaskPlane& likeness,
+inline void JudgeColours(const RowStrip& strip, const SkinColours& skin, const MaskPlane& likeness,
                          const Plane<uint8_t>& bins) {
-    const int32_t count = run.count;
-    RunOf<uint16_t> L;
-    RunOf<> a, b, index;
-    g_LABColorContext.RGBToLABRow(run.pixels, L, a, b, count);
+    const int32_t count = strip.count;
+    StripOf<uint16_t> L;
+    StripOf<> a, b, index;
+    g_LABColorContext.RGBToLABRow(strip.pixels, L, a, b, count);
 
-    uint8_t* const __restrict bin = bins.At(run.x, run.y);
+    uint8_t* const __restrict bin = bins.At(strip.x, strip.y);
     const auto binOf = [](float percent) {
         return static_cast<uint8_t>(LimitedSample(100 + percent + 0.5f, 200));
     };
@@ -16,13 +16,13 @@ inline void JudgeColours(const RowRun& run, const SkinColours& skin, const MaskP
         bin[3 * i + 2] = binOf(kPercentOfB.Of(b[i]));
     }
 
-    uint8_t* const __restrict samples = likeness.At(run.x, run.y);
+    uint8_t* const __restrict samples = likeness.At(strip.x, strip.y);
     if (!skin.bAny) return void(std::fill_n(samples, count, 0));
     const LabColour dropper = skin.dropper;
     const double reach = skin.dReach, A = skin.A, B = skin.B, C = skin.C;
     for (int32_t i = 0; i < count; ++i)
         index[i] = static_cast<int32_t>(std::min(std::abs(L[i] - dropper.L) / reach * 99, 99.0));
-    RunOf<double> falloff;
+    StripOf<double> falloff;
     LookUp(skin.fpLightArray, index, count, falloff);
     for (int32_t i = 0; i < count; ++i) {
         // Lighter skin is paler, darker skin stronger in colour.

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "pixel/colour_run.h"
+#include "pixel/colour_strip.h"
 #include "strategies/box_blur.h"
 #include "strategies/gaussian_blur.h"
 #include "strategies/mask_plane.h"
@@ -84,15 +84,15 @@ HRESULT SmoothBox(const PixelBuffer& pixels, const MaskView& mask, const BlurBox
 
     const Radii& radii = how.radii;
     for (int32_t channel = 0; channel < 3; ++channel) {
-        CHECK_HR(ChangeRuns<INSTRUCTION_SETS(EncodeChannel)>(around, around, how, channel, band.View()));
+        CHECK_HR(ChangeStrips<INSTRUCTION_SETS(EncodeChannel)>(around, around, how, channel, band.View()));
         CHECK_HR(GaussianBlur(band.View(), fine.View(), radii.fDRadius, radii.nSmall));
         CHECK_HR(GaussianBlur(fine.View(), band.View(), radii.fRadius, radii.nLarge));
         CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(FindBand)>::Run(fine.View(), band.View(),
                                                                             flags.View()));
         CHECK_HR(CFastBlurStrategy().BlurAlpha(flags.pBuffer, edges.pBuffer, width, height, flags.nStride,
                                                radii.nEdge));
-        CHECK_HR(ChangeRuns<INSTRUCTION_SETS(CancelBand)>(box, box, how, channel, mask.Sub(part.box),
-                                                          bandOfBox, edgesOfBox));
+        CHECK_HR(ChangeStrips<INSTRUCTION_SETS(CancelBand)>(box, box, how, channel, mask.Sub(part.box),
+                                                            bandOfBox, edgesOfBox));
     }
     return S_OK;
 }

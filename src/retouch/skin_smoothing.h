@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 #include "tasks/setting.h"
 #include "tasks/task_table.h"
 

@@ -1,10 +1,10 @@
-inline void EncodeChannel(const RowRun& run, const Smoothing& how, int32_t channel,
+inline void EncodeChannel(const RowStrip& strip, const Smoothing& how, int32_t channel,
                           const Plane<uint16_t>& encoded) {
-    const uint16_t* const samples = run.pixels + channel;
+    const uint16_t* const samples = strip.pixels + channel;
     const uint16_t* const encode = how.gamma.encode;
-    uint16_t* const __restrict out = encoded.At(run.x, run.y);
+    uint16_t* const __restrict out = encoded.At(strip.x, strip.y);
 #pragma GCC unroll 4
-    for (int32_t i = 0, count = run.count; i < count; ++i) out[i] = encode[samples[4 * i]];
+    for (int32_t i = 0, count = strip.count; i < count; ++i) out[i] = encode[samples[4 * i]];
 }
 
 // Replaces the large blur by the inverted difference of the two, and flags where that is an edge.
@@ -33,17 +33,17 @@ inline int32_t VividLight(int32_t sample, int32_t light) {
     return bBurns ? 65535 - moved : moved;
 }
 
-inline void CancelBand(const RowRun& run, const Smoothing& how, int32_t channel, const MaskView& mask,
+inline void CancelBand(const RowStrip& strip, const Smoothing& how, int32_t channel, const MaskView& mask,
                        const Plane<const uint16_t>& bands, const Plane<const uint8_t>& edges) {
-    const int32_t count = run.count;
-    RunOf<> covered, level, decoded;
-    if (!mask.ReadRun(run.x, run.y, count, covered)) return;
-    uint16_t* const samples = run.pixels + channel;
+    const int32_t count = strip.count;
+    StripOf<> covered, level, decoded;
+    if (!mask.ReadStrip(strip.x, strip.y, count, covered)) return;
+    uint16_t* const samples = strip.pixels + channel;
 #pragma GCC unroll 4
     for (int32_t i = 0; i < count; ++i) level[i] = how.gamma.encode[samples[4 * i]];
 
-    const uint16_t* const band = bands.At(run.x, run.y);
-    const uint8_t* const kept = edges.At(run.x, run.y);
+    const uint16_t* const band = bands.At(strip.x, strip.y);
+    const uint8_t* const kept = edges.At(strip.x, strip.y);
     const int32_t strength = how.nAdjAmount, half = (mask.nChannelBoundary + 1) / 2;
     const int32_t shift = mask.ePixelFormat == PF_GRAY8 ? 8 : 12;
     for (int32_t i = 0; i < count; ++i) {
@@ -54,9 +54,9 @@ inline void CancelBand(const RowRun& run, const Smoothing& how, int32_t channel,
     LookUp(how.gamma.decode, level, count, decoded);
 
     // By words, which become vectors.
-    const int32_t nBoundary = how.nBoundary, bit = channel == ColourRun::kGreen ? 16 : 0;
-    PixelWords* const __restrict words = run.Words();
-    const uint32_t inFirst = channel == ColourRun::kRed ? 0 : ~0u;
+    const int32_t nBoundary = how.nBoundary, bit = channel == ColourStrip::kGreen ? 16 : 0;
+    PixelWords* const __restrict words = strip.Words();
+    const uint32_t inFirst = channel == ColourStrip::kRed ? 0 : ~0u;
     for (int32_t i = 0; i < count; ++i) {
         const uint32_t bits = covered[i] != 0 ? 65535u << bit : 0u;
         const uint32_t value = static_cast<uint32_t>(std::min(decoded[i], nBoundary)) << bit;

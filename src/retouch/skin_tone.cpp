@@ -6,7 +6,7 @@
 #include "runtime/saturate.h"
 #include "strategies/curve.h"
 #include "tasks/effect_task.h"
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 
 #define PIXORA_INL "retouch/skin_tone.inl"
 #include "runtime/instruction_sets.inl"
@@ -139,14 +139,14 @@ HRESULT CMaskSkinToneAdjuster::SkinToneLAB(const PixelBuffer& input, const Pixel
                                            const CSkinToneData& data) const {
     DbgLog("CMaskSkinToneAdjuster::SkinToneLAB");
     CHECK_PTR(mask.first);
-    return ChangeRuns<INSTRUCTION_SETS(MoveSkinColours)>(input, output, mask, place, data);
+    return ChangeStrips<INSTRUCTION_SETS(MoveSkinColours)>(input, output, mask, place, data);
 }
 
 HRESULT CMaskSkinToneAdjuster::ShowMask(const PixelBuffer& input, const PixelBuffer& output,
                                         ConstMaskPlane mask, const BlockPlace& place) const {
     DbgLog("CMaskSkinToneAdjuster::ShowMask");
     CHECK_PTR(mask.first);
-    return ChangeRuns<INSTRUCTION_SETS(ShowSkin)>(input, output, mask, place);
+    return ChangeStrips<INSTRUCTION_SETS(ShowSkin)>(input, output, mask, place);
 }
 
 namespace {

@@ -1,12 +1,12 @@
-inline void MoveSkinColours(const RowRun& run, const ConstMaskPlane& mask, const BlockPlace& place,
+inline void MoveSkinColours(const RowStrip& strip, const ConstMaskPlane& mask, const BlockPlace& place,
                             const CSkinToneData& data) {
-    const int32_t count = run.count;
-    RunOf<> skin;
-    if (!ReadStretchedMask(run, mask, place, skin)) return;
+    const int32_t count = strip.count;
+    StripOf<> skin;
+    if (!ReadStretchedMask(strip, mask, place, skin)) return;
 
-    RunOf<uint16_t> L;
-    RunOf<> a, b, percent, targetL, moveA, moveB;
-    g_LABColorContext.RGBToLABRow(run.pixels, L, a, b, count);
+    StripOf<uint16_t> L;
+    StripOf<> a, b, percent, targetL, moveA, moveB;
+    g_LABColorContext.RGBToLABRow(strip.pixels, L, a, b, count);
     for (int32_t i = 0; i < count; ++i) percent[i] = LightnessPercent(L[i]);
     LookUp(data.targetL, percent, count, targetL);
     LookUp(data.moveA, percent, count, moveA);
@@ -21,8 +21,8 @@ inline void MoveSkinColours(const RowRun& run, const ConstMaskPlane& mask, const
         b[i] = moved(b[i], moveB[i]);
     }
 
-    const PixelWords* const words = run.Words();
-    RunOf<PixelWords> colours;
+    const PixelWords* const words = strip.Words();
+    StripOf<PixelWords> colours;
     std::copy_n(words, count, colours);
     g_LABColorContext.LABToRGBRow(L, a, b, reinterpret_cast<uint16_t*>(colours), count);
     const float fMoved = data.fMoved, fKept = data.fKept;
@@ -34,13 +34,13 @@ inline void MoveSkinColours(const RowRun& run, const ConstMaskPlane& mask, const
                              blend(colours[i].Green(), words[i].Green()),
                              blend(colours[i].Red(), words[i].Red()));
     }
-    TakeColours(run, colours, skin);
+    TakeColours(strip, colours, skin);
 }
 
-inline void ShowSkin(const RowRun& run, const ConstMaskPlane& mask, const BlockPlace& place) {
-    RunOf<> skin;
-    ReadStretchedMask(run, mask, place, skin);
-    PixelWords* const __restrict words = run.Words();
-    for (int32_t i = 0, count = run.count; i < count; ++i)
+inline void ShowSkin(const RowStrip& strip, const ConstMaskPlane& mask, const BlockPlace& place) {
+    StripOf<> skin;
+    ReadStretchedMask(strip, mask, place, skin);
+    PixelWords* const __restrict words = strip.Words();
+    for (int32_t i = 0, count = strip.count; i < count; ++i)
         words[i].redAlpha = words[i].Red() | skin[i] * 257u << 16;
 }

@@ -116,9 +116,9 @@ HRESULT Heal(const CSpotRemoveSetting& spot, const PatchRects& rects, const Pixe
     CHECK_HR(CreateScratchBuffer(width, height, 4, healed));
     CHECK_HR(CreateScratchBuffer(width, 1, 4, after));
     for (int32_t y = 0; y < height; ++y) {
-        g_ROMMRGBColorContext.RunFromProPhotoRGB(SRGB_SPACE, texture.Row(y), width);
+        g_ROMMRGBColorContext.RowFromProPhotoRGB(SRGB_SPACE, texture.Row(y), width);
         std::copy_n(destination.Row(y), 4 * width, before.Row(y));
-        g_ROMMRGBColorContext.RunFromProPhotoRGB(SRGB_SPACE, before.Row(y), width);
+        g_ROMMRGBColorContext.RowFromProPhotoRGB(SRGB_SPACE, before.Row(y), width);
         std::copy_n(before.Row(y), 4 * width, healed.Row(y));
     }
     const auto radius = static_cast<int32_t>(spot.PatchRadius());

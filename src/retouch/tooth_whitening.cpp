@@ -3,7 +3,8 @@
 #include <cmath>
 
 #include "effects/tone/shift_curves.h"
-#include "pixel/colour_run.h"
+#include "pixel/colour_strip.h"
+#include "pixel/hsv_strip.h"
 #include "strategies/mapping_rules.h"
 #include "tasks/local_edit_task.h"
 
@@ -45,7 +46,7 @@ HRESULT CMaskWhitenToothAdjuster::AdjustMaskWhitenTooth(const PixelBuffer& input
         .dThreshold = static_cast<double>(setting.nThreshold),
         .dRamp = dRampShare * (65535 - setting.nThreshold),
     };
-    return ChangeRuns<INSTRUCTION_SETS(WhitenTeeth)>(input, output, how);
+    return ChangeStrips<INSTRUCTION_SETS(WhitenTeeth)>(input, output, how);
 }
 
 namespace {

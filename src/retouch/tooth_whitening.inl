@@ -1,7 +1,7 @@
 // Takes the shift from pixels below the threshold, and fades it in above that and out towards white. In
 // doubles, since without a ramp the threshold is a step.
-inline void GateByLuminance(const ColourRun& colours, const Whitening& how, int32_t count,
-                            RunOf<>& __restrict shifts) {
+inline void GateByLuminance(const ColourStrip& colours, const Whitening& how, int32_t count,
+                            StripOf<>& __restrict shifts) {
     const auto& [blue, green, red] = colours.channels;
     const double threshold = how.dThreshold, ramp = how.dRamp;
     const double divisor = ramp > 0 ? ramp : 1;
@@ -14,12 +14,12 @@ inline void GateByLuminance(const ColourRun& colours, const Whitening& how, int3
     }
 }
 
-inline void WhitenTeeth(const RowRun& run, const Whitening& how) {
-    SaturateThroughMasks(run, how.saturation);
-    RunOf<> shifts;
-    if (!how.brightness.Sum(run, shifts)) return;
-    ColourRun colours(run);
-    if (how.bBrightens) GateByLuminance(colours, how, run.count, shifts);
-    ShiftLevels(how.curves, shifts, run.count, colours.channels);
-    StoreKeepingHue(colours, run);
+inline void WhitenTeeth(const RowStrip& strip, const Whitening& how) {
+    SaturateThroughMasks(strip, how.saturation);
+    StripOf<> shifts;
+    if (!how.brightness.Sum(strip, shifts)) return;
+    ColourStrip colours(strip);
+    if (how.bBrightens) GateByLuminance(colours, how, strip.count, shifts);
+    ShiftLevels(how.curves, shifts, strip.count, colours.channels);
+    StoreKeepingHue(colours, strip);
 }

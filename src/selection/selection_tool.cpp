@@ -7,7 +7,7 @@
 #include <numeric>
 #include <utility>
 
-#include "pixel/turned_run.h"
+#include "pixel/turned_strip.h"
 #include "runtime/check.h"
 #include "runtime/copy_plane.h"
 #include "runtime/each_row.h"

@@ -1,6 +1,6 @@
-// FixHue and AvoidHueShiftEX of mapping_rules.h once more, for AVX2 and a whole run. Tone, curves and even
+// FixHue and AvoidHueShiftEX of mapping_rules.h once more, for AVX2 and a whole strip. Tone, curves and even
 // exposure spend their time on them. Here samples stay 16 bits wide, which the compiler cannot be brought to,
-// and that takes a third less time. Follows mapping_run.inl.
+// and that takes a third less time. Follows mapping_strip.inl.
 
 #if PIXORA_SIMD == 2
 
@@ -74,14 +74,14 @@ constexpr bool kIsRule = false;
 template <auto kRule>
 constexpr bool kIsRule<kRule, kRule> = true;
 
-// A shortcut for ChangePixels. It declines other rules, and a run with a sample above nHighest; up to there
-// all entries have 16 bits.
+// A shortcut for ChangeSamples. It declines other rules, and a strip with a sample above nHighest; up to
+// there all entries have 16 bits.
 template <auto kRule, class Entry>
 bool MapKeepingHues(const Entry* table, uint16_t nHighest, const uint16_t* in, uint16_t* out) {
     constexpr bool kWithinTable = kIsRule<kRule, &AvoidHueShiftEX>;
     if (!kWithinTable && !kIsRule<kRule, &FixHue>) return false;
 
-    constexpr int32_t kCount = PixelRun::kSize / 16;
+    constexpr int32_t kCount = PixelStrip::kSize / 16;
     SixteenPixels pixels[kCount];
     Words min[kCount], mid[kCount], max[kCount], largest{};
     for (int32_t i = 0; i < kCount; ++i) {
@@ -96,7 +96,7 @@ bool MapKeepingHues(const Entry* table, uint16_t nHighest, const uint16_t* in, u
 
     Words newMin[kCount], mappedMid[kCount], newMax[kCount];
     const auto map = [&](const Words* samples, Words* mapped) {
-        LookUpWords(table, reinterpret_cast<const uint16_t*>(samples), PixelRun::kSize,
+        LookUpWords(table, reinterpret_cast<const uint16_t*>(samples), PixelStrip::kSize,
                     reinterpret_cast<uint16_t*>(mapped));
     };
     map(min, newMin);

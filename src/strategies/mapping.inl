@@ -27,10 +27,10 @@ HRESULT MapPixels(const RegionPart& part, Plane<const uint16_t> source, Plane<ui
                   const RuleTable& table) {
     const auto map = [&](int32_t, Bgr pixel) { return table.Map(pixel); };
     const auto rule = [&](Bgr pixel, Bgr mapped) { return kRule(table, pixel, mapped); };
-    const auto change = [&](PixelRun& run, int32_t count, int32_t, int32_t) {
-        MapRun(run, count, map, rule);
+    const auto change = [&](PixelStrip& strip, int32_t count, int32_t, int32_t) {
+        MapStrip(strip, count, map, rule);
     };
-    return ChangePixels(part, source, destination, change, [&](const uint16_t* in, uint16_t* out) {
+    return ChangeSamples(part, source, destination, change, [&](const uint16_t* in, uint16_t* out) {
         return MapKeepingHues<kRule>(table.entry, 65535, in, out);
     });
 }

@@ -60,7 +60,7 @@ struct LevelsMapping {
 }  // namespace
 }  // namespace pixora
 
-#define PIXORA_INL "strategies/mapping_run.inl"
+#define PIXORA_INL "strategies/mapping_strip.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "strategies/mapping_detail.inl"
 #include "runtime/instruction_sets.inl"

@@ -1,14 +1,14 @@
-// One number for each pixel of a run. Each loop over them either calculates, in vectors, or looks up.
+// One number for each pixel of a strip. Each loop over them either calculates, in vectors, or looks up.
 template <class T = int32_t>
-using Numbers = T[PixelRun::kSize];
+using Numbers = T[PixelStrip::kSize];
 
-// The samples of a run by size.
-struct SortedRun {
+// The samples of a strip by size.
+struct SortedStrip {
     Numbers<> max, mid, min;
 
-    void Sort(const PixelRun& run) {
-        for (int32_t i = 0; i < PixelRun::kSize; ++i) {
-            const int32_t b = run.b[i], g = run.g[i], r = run.r[i];
+    void Sort(const PixelStrip& strip) {
+        for (int32_t i = 0; i < PixelStrip::kSize; ++i) {
+            const int32_t b = strip.b[i], g = strip.g[i], r = strip.r[i];
             max[i] = std::max(std::max(b, g), r);
             min[i] = std::min(std::min(b, g), r);
             mid[i] = b + g + r - max[i] - min[i];
@@ -17,16 +17,16 @@ struct SortedRun {
 
     // Puts each where the sample of its rank stands. Among equal ones the largest is the first in the pixel,
     // then the smallest.
-    void Replace(PixelRun& __restrict run, int32_t nBoundary) const {
-        for (int32_t i = 0; i < PixelRun::kSize; ++i) {
-            const int32_t b = run.b[i], g = run.g[i], r = run.r[i];
+    void Replace(PixelStrip& __restrict strip, int32_t nBoundary) const {
+        for (int32_t i = 0; i < PixelStrip::kSize; ++i) {
+            const int32_t b = strip.b[i], g = strip.g[i], r = strip.r[i];
             const int32_t high = max[i], middle = mid[i], low = min[i];
             const int32_t blue = b >= std::max(g, r) ? high : b <= std::min(g, r) ? low : middle;
             const int32_t red = r > std::max(b, g) ? high : r < std::min(b, g) ? low : middle;
             const int32_t green = (g > b) & (g >= r)                             ? high
                                   : ((b >= std::max(g, r)) | (g < b)) & (g <= r) ? low
                                                                                  : middle;
-            run.Set(i, {std::min(blue, nBoundary), std::min(green, nBoundary), std::min(red, nBoundary)});
+            strip.Set(i, {std::min(blue, nBoundary), std::min(green, nBoundary), std::min(red, nBoundary)});
         }
     }
 };
@@ -35,12 +35,12 @@ struct SortedRun {
 template <class T>
 inline void Exponentials(const T* table, const Numbers<double>& logarithms, Numbers<T>& powers) {
     Numbers<> index;
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) {
         const double place = logarithms[i] * kExponentialScale + 0.5, above0 = place > 0 ? place : 0;
         index[i] = static_cast<int32_t>(above0 < 65535 ? above0 : 65535);
     }
-    LookUp(table, index, PixelRun::kSize, powers);
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) powers[i] = logarithms[i] > 0 ? powers[i] : 0;
+    LookUp(table, index, PixelStrip::kSize, powers);
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) powers[i] = logarithms[i] > 0 ? powers[i] : 0;
 }
 
 inline double SaturationOf(int32_t max, int32_t min) {
@@ -55,29 +55,29 @@ inline int32_t RoundedLevel(double level) {
 inline void Brighten(const WeightMapping& mapping, const Numbers<>& mapped, const Numbers<double>& gradient,
                      Numbers<>& brightened) {
     Numbers<double> logarithms;
-    LookUp(mapping.powers.logarithm, mapped, PixelRun::kSize, logarithms);
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) logarithms[i] += gradient[i] * mapping.dWeight;
+    LookUp(mapping.powers.logarithm, mapped, PixelStrip::kSize, logarithms);
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) logarithms[i] += gradient[i] * mapping.dWeight;
     Exponentials(mapping.powers.exponential, logarithms, brightened);
 }
 
 // Maps pixels by the gradient there, from 0 to 1.
-inline void MapSorted(const WeightMapping& mapping, const SortedRun& was, const Numbers<double>& gradient,
-                      SortedRun& __restrict now) {
+inline void MapSorted(const WeightMapping& mapping, const SortedStrip& was, const Numbers<double>& gradient,
+                      SortedStrip& __restrict now) {
     const double boundary = mapping.table.nBoundary;
     Numbers<> mappedMax, mappedMid, index, wanted, weight;
-    LookUp(mapping.table.entry, was.max, PixelRun::kSize, mappedMax);
-    LookUp(mapping.table.entry, was.mid, PixelRun::kSize, mappedMid);
+    LookUp(mapping.table.entry, was.max, PixelStrip::kSize, mappedMax);
+    LookUp(mapping.table.entry, was.mid, PixelStrip::kSize, mappedMid);
     Brighten(mapping, mappedMax, gradient, now.max);
     Brighten(mapping, mappedMid, gradient, now.mid);
 
     Numbers<double> saturations;
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) {
         saturations[i] = SaturationOf(was.max[i], was.min[i]);
         index[i] = static_cast<int32_t>(saturations[i] * boundary + 0.5);
     }
-    LookUp(mapping.saturation.mapping, index, PixelRun::kSize, wanted);
-    LookUp(mapping.saturation.weighting, was.max, PixelRun::kSize, weight);
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+    LookUp(mapping.saturation.mapping, index, PixelStrip::kSize, wanted);
+    LookUp(mapping.saturation.weighting, was.max, PixelStrip::kSize, weight);
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) {
         const int32_t max = was.max[i], mid = was.mid[i], min = was.min[i];
         const int32_t lifted = max < mappedMax[i] ? -1 : 0;
         const int32_t newMax = std::max(now.max[i], max & lifted),
@@ -99,31 +99,31 @@ inline void BringOutDetail(const LevelsMapping& mapping, const Numbers<>& sample
     const DetailLevels& levels = mapping.levels;
     const double boundary = mapping.table.nBoundary;
     Numbers<> spread, mapped;
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) {
         const double level = (samples[i] - levels.dLow) * mapping.dScale;
         spread[i] = static_cast<int32_t>(std::min(std::max(level, 0.0), boundary) + 0.5);
     }
     Numbers<double> weighting, logarithms, powers;
-    LookUp(mapping.table.entry, spread, PixelRun::kSize, mapped);
-    LookUp(levels.dWeightingTable, spread, PixelRun::kSize, weighting);
-    LookUp(levels.dLogTable, mapped, PixelRun::kSize, logarithms);
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) logarithms[i] += weighting[i] * weights[i];
+    LookUp(mapping.table.entry, spread, PixelStrip::kSize, mapped);
+    LookUp(levels.dWeightingTable, spread, PixelStrip::kSize, weighting);
+    LookUp(levels.dLogTable, mapped, PixelStrip::kSize, logarithms);
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) logarithms[i] += weighting[i] * weights[i];
     Exponentials(levels.dExpTable, logarithms, powers);
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) {
         detailed[i] = RoundedLevel((powers[i] - mapping.dBase) * mapping.dFactor + levels.dLow);
     }
 }
 
-inline void MapSorted(const LevelsMapping& mapping, const SortedRun& was, const Numbers<double>& gradient,
-                      SortedRun& __restrict now) {
+inline void MapSorted(const LevelsMapping& mapping, const SortedStrip& was, const Numbers<double>& gradient,
+                      SortedStrip& __restrict now) {
     Numbers<double> weights;
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) weights[i] = gradient[i] * mapping.levels.dAmount / 10.0;
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) weights[i] = gradient[i] * mapping.levels.dAmount / 10.0;
     BringOutDetail(mapping, was.max, weights, now.max);
     BringOutDetail(mapping, was.mid, weights, now.mid);
     BringOutDetail(mapping, was.min, weights, now.min);
     Numbers<> mappedMax;
-    LookUp(mapping.table.entry, was.max, PixelRun::kSize, mappedMax);
-    for (int32_t i = 0; i < PixelRun::kSize; ++i) {
+    LookUp(mapping.table.entry, was.max, PixelStrip::kSize, mappedMax);
+    for (int32_t i = 0; i < PixelStrip::kSize; ++i) {
         const int32_t max = was.max[i], mid = was.mid[i], min = was.min[i];
         const int32_t lifted = max < mappedMax[i] ? -1 : 0;
         const int32_t newMax = std::max(now.max[i], max & lifted),
@@ -144,12 +144,14 @@ HRESULT MapByGradient(const RegionPart& part, Plane<const uint16_t> source, Plan
                       const Mapping& mapping) {
     const double boundary = mapping.table.nBoundary;
     Numbers<double> gradient = {};
-    return ChangePixels(part, source, destination, [&](PixelRun& run, int32_t count, int32_t x, int32_t y) {
-        const uint16_t* const samples = mapping.gradient.At(x, y);
-        for (int32_t i = 0; i < count; ++i) gradient[i] = samples[i * mapping.gradient.step] / boundary;
-        SortedRun was, now;
-        was.Sort(run);
-        MapSorted(mapping, was, gradient, now);
-        now.Replace(run, mapping.table.nBoundary);
-    });
+    return ChangeSamples(part, source, destination,
+                         [&](PixelStrip& strip, int32_t count, int32_t x, int32_t y) {
+                             const uint16_t* const samples = mapping.gradient.At(x, y);
+                             for (int32_t i = 0; i < count; ++i)
+                                 gradient[i] = samples[i * mapping.gradient.step] / boundary;
+                             SortedStrip was, now;
+                             was.Sort(strip);
+                             MapSorted(mapping, was, gradient, now);
+                             now.Replace(strip, mapping.table.nBoundary);
+                         });
 }

@@ -1,7 +1,7 @@
 // The tasks of engines that need nothing but their setting and its masks. kAdjust is the engine's function.
 #pragma once
 
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 #include "tasks/masked_task.h"
 
 namespace pixora {

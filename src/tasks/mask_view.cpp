@@ -33,17 +33,18 @@ MVRECT TilesOf(const MVRECT& rect) {
 }
 
 // Cuts at the empty bands of one direction, then each piece at those of the other, until none is left.
-void SplitAtGaps(std::span<MVRECT> runs, int32_t nGap, bool bRows, bool bOtherIsWhole,
+void SplitAtGaps(std::span<MVRECT> tileRows, int32_t nGap, bool bRows, bool bOtherIsWhole,
                  std::vector<MVRECT>& boxes) {
     const auto begin = bRows ? &MVRECT::top : &MVRECT::left, end = bRows ? &MVRECT::bottom : &MVRECT::right;
-    std::ranges::sort(runs, {}, begin);
-    for (size_t first = 0, next = 0; first < runs.size(); first = next) {
-        MVRECT box = runs[first];
-        while (next < runs.size() && runs[next].*begin - box.*end <= nGap) box = Union(box, runs[next++]);
-        if (bOtherIsWhole && next - first == runs.size()) {
+    std::ranges::sort(tileRows, {}, begin);
+    for (size_t first = 0, next = 0; first < tileRows.size(); first = next) {
+        MVRECT box = tileRows[first];
+        while (next < tileRows.size() && tileRows[next].*begin - box.*end <= nGap)
+            box = Union(box, tileRows[next++]);
+        if (bOtherIsWhole && next - first == tileRows.size()) {
             boxes.push_back(box);
         } else {
-            SplitAtGaps(runs.subspan(first, next - first), nGap, !bRows, true, boxes);
+            SplitAtGaps(tileRows.subspan(first, next - first), nGap, !bRows, true, boxes);
         }
     }
 }
@@ -76,7 +77,7 @@ HRESULT MaskCover::Update(const BufferData& mask, MVRECT rectChanged) {
     return hr;
 }
 
-void MaskCover::AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const {
+void MaskCover::AppendTileRows(const MVRECT& area, std::vector<MVRECT>& tileRows) const {
     const MVRECT known = Intersection(area, {0, 0, m_nWidth, m_nHeight}), tiles = TilesOf(known);
     for (int32_t row = tiles.top; row < tiles.bottom; ++row) {
         const uint8_t* covered = m_tiles.data() + static_cast<size_t>(row) * m_nColumns;
@@ -85,8 +86,9 @@ void MaskCover::AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const 
             while (column < tiles.right && covered[column]) ++column;
             if (column == first) continue;
             const int64_t top = int64_t{row} * kTile;
-            const MVRECT run = PartWithin(known, first * kTile, top, int64_t{column} * kTile, top + kTile);
-            runs.push_back(RelativeTo(run, area));
+            const MVRECT tileRow =
+                PartWithin(known, first * kTile, top, int64_t{column} * kTile, top + kTile);
+            tileRows.push_back(RelativeTo(tileRow, area));
         }
     }
 }
@@ -107,15 +109,15 @@ HRESULT CheckMask(const MaskView& mask, const PixelBuffer& picture) {
 }
 
 HRESULT FindMaskBoxes(std::span<const MaskView> masks, int32_t nGap, std::vector<MVRECT>& boxes) {
-    std::vector<MVRECT> runs;
+    std::vector<MVRECT> tileRows;
     for (const MaskView& mask : masks) {
         if (!mask.pBuffer) continue;
         MaskCover cover;
         if (!mask.m_pCover) CHECK_HR(cover.Update(mask, {}));
-        (mask.m_pCover ? *mask.m_pCover : cover).AppendRuns(mask.m_shown, runs);
+        (mask.m_pCover ? *mask.m_pCover : cover).AppendTileRows(mask.m_shown, tileRows);
     }
     boxes.clear();
-    SplitAtGaps(runs, std::max(nGap, 0), true, false, boxes);
+    SplitAtGaps(tileRows, std::max(nGap, 0), true, false, boxes);
     return S_OK;
 }
 

@@ -44,7 +44,7 @@ public:
     }
 
     // Appends the rows of covered tiles, cut to `area` and counted from its corner.
-    void AppendRuns(const MVRECT& area, std::vector<MVRECT>& runs) const;
+    void AppendTileRows(const MVRECT& area, std::vector<MVRECT>& tileRows) const;
 
 private:
     // In pixels, from the first covered tile of a row to the end of its last.
@@ -81,7 +81,7 @@ public:
     // Gives `count` samples from (x, y) on, none above the maximum. False: they are all 0, and `samples` may
     // not have been written. Compiled with the kernel that calls it, for its instruction set.
     template <class T>
-    [[gnu::always_inline]] bool ReadRun(int32_t x, int32_t y, int32_t count, T* __restrict samples) const {
+    [[gnu::always_inline]] bool ReadStrip(int32_t x, int32_t y, int32_t count, T* __restrict samples) const {
         if (!MayCover(x, y, count)) return false;
         const Held held(*this, x, y, count);
         if (held.count < count) std::fill_n(samples, count, T{0});

@@ -16,7 +16,7 @@ std::vector<MVRECT> Boxes(std::vector<MaskView> masks, int32_t nGap) {
     return boxes;
 }
 
-TEST(MaskView, RunsHaveTheSamplesUpToTheMaximum) {
+TEST(MaskView, StripsHaveTheSamplesUpToTheMaximum) {
     for (const int32_t nMaximum : {255, 4095}) {
         TestMask mask(101, 70, nMaximum);
         mask.Set(98, 69, 7);
@@ -25,11 +25,11 @@ TEST(MaskView, RunsHaveTheSamplesUpToTheMaximum) {
         ASSERT_EQ(S_OK, cover.Update(mask.View(), {}));
         for (const MaskView& whole : {mask.View(), MaskView(mask.View(), &cover)}) {
             const MaskView part = whole.Sub({90, 60, 101, 70}).Sub({4, 5, 11, 10});
-            int32_t run[4];
-            ASSERT_TRUE(part.ReadRun(3, 4, 4, run));
-            EXPECT_THAT(run, ElementsAre(0, 7, 0, nMaximum));
-            EXPECT_FALSE(part.ReadRun(0, 4, 4, run));
-            EXPECT_FALSE(part.ReadRun(3, 3, 4, run));
+            int32_t strip[4];
+            ASSERT_TRUE(part.ReadStrip(3, 4, 4, strip));
+            EXPECT_THAT(strip, ElementsAre(0, 7, 0, nMaximum));
+            EXPECT_FALSE(part.ReadStrip(0, 4, 4, strip));
+            EXPECT_FALSE(part.ReadStrip(3, 3, 4, strip));
         }
         EXPECT_FALSE(MaskView(mask.View(), &cover).MayCover(0, 69, 96));
         EXPECT_TRUE(MaskView(mask.View(), &cover).MayCover(0, 69, 97));
@@ -44,13 +44,13 @@ TEST(MaskView, BesideItsSamplesAMaskIsZero) {
     ASSERT_EQ(S_OK, cover.Update(mask.View(), {}));
     for (const MaskView& held : {mask.View(), MaskView(mask.View(), &cover)}) {
         const MaskView view = held.Sub({-30, -20, 120, 100});
-        int32_t run[4];
-        for (const int32_t x : {26, 80}) EXPECT_FALSE(view.ReadRun(x, 20, 4, run)) << x;
-        for (const int32_t y : {19, 60}) EXPECT_FALSE(view.ReadRun(40, y, 4, run)) << y;
-        ASSERT_TRUE(view.ReadRun(28, 20, 4, run));
-        EXPECT_THAT(run, ElementsAre(0, 0, 9, 9));
-        ASSERT_TRUE(view.ReadRun(79, 59, 4, run));
-        EXPECT_THAT(run, ElementsAre(9, 0, 0, 0));
+        int32_t strip[4];
+        for (const int32_t x : {26, 80}) EXPECT_FALSE(view.ReadStrip(x, 20, 4, strip)) << x;
+        for (const int32_t y : {19, 60}) EXPECT_FALSE(view.ReadStrip(40, y, 4, strip)) << y;
+        ASSERT_TRUE(view.ReadStrip(28, 20, 4, strip));
+        EXPECT_THAT(strip, ElementsAre(0, 0, 9, 9));
+        ASSERT_TRUE(view.ReadStrip(79, 59, 4, strip));
+        EXPECT_THAT(strip, ElementsAre(9, 0, 0, 0));
         EXPECT_THAT(Boxes({view, held.Sub({200, 0, 201, 1})}, 0), ElementsAre(MVRECT{30, 20, 80, 60}));
         EXPECT_THAT(Boxes({view.Sub({10, 30, 35, 50})}, 0), ElementsAre(MVRECT{20, 0, 25, 20}));
     }

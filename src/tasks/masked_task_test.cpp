@@ -43,7 +43,7 @@ struct CornerTask final : MaskedEffectTask<CBaseEffect, NamingSetting> {
     HRESULT Process(const Call& call) const override {
         const MaskView& mask = call.taskData.masks.at(0);
         EXPECT_EQ(call.in.Rect(), mask.Rect());
-        if (!mask.ReadRun(0, 0, 1, call.out.pBuffer)) *call.out.pBuffer = 0;
+        if (!mask.ReadStrip(0, 0, 1, call.out.pBuffer)) *call.out.pBuffer = 0;
         return S_OK;
     }
 };

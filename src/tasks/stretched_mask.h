@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "pixel/hsv_run.h"
+#include "pixel/change_strips.h"
 #include "strategies/mask_plane.h"
 #include "tasks/effect.h"
 #include "tasks/source_info.h"
@@ -40,22 +40,22 @@ private:
     MaskMappings m_mappings;
 };
 
-// The mask under each pixel of a run, read between its samples. False: all are 0. Compiled with the kernel
+// The mask under each pixel of a strip, read between its samples. False: all are 0. Compiled with the kernel
 // that calls it.
-[[gnu::always_inline]] inline bool ReadStretchedMask(const RowRun& run, const Plane<const uint8_t>& mask,
-                                                     const BlockPlace& place, RunOf<>& __restrict values) {
-    const int32_t count = run.count, left = place.nLeft + run.x;
+[[gnu::always_inline]] inline bool ReadStretchedMask(const RowStrip& strip, const Plane<const uint8_t>& mask,
+                                                     const BlockPlace& place, StripOf<>& __restrict values) {
+    const int32_t count = strip.count, left = place.nLeft + strip.x;
     const float scale = static_cast<float>(mask.width) / place.nImgWidth;
     const auto in256ths = [=](int32_t position, int32_t size) {
         return static_cast<int32_t>(std::min(position * scale, static_cast<float>(size - 1)) * 256);
     };
-    const int32_t y = in256ths(place.nTop + run.y, mask.height);
+    const int32_t y = in256ths(place.nTop + strip.y, mask.height);
     const uint8_t* const upper = mask.Row(y >> 8);
     const uint8_t* const lower = mask.Row(std::min((y >> 8) + 1, mask.height - 1));
     const int32_t first = in256ths(left, mask.width) >> 8;
     const int32_t last = std::min((in256ths(left + count - 1, mask.width) >> 8) + 1, mask.width - 1);
 
-    // Most runs lie far from an edge.
+    // Most strips lie far from an edge.
     uint8_t differences = 0;
     for (int32_t i = first; i <= last; ++i)
         differences |= (upper[i] ^ upper[first]) | (lower[i] ^ upper[first]);
@@ -65,7 +65,7 @@ private:
     }
 
     const auto column = [&](int32_t x) { return upper[x] * (256 - (y & 255)) + lower[x] * (y & 255); };
-    RunOf<> x;
+    StripOf<> x;
     for (int32_t i = 0; i < count; ++i) x[i] = in256ths(left + i, mask.width);
     for (int32_t i = 0; i < count; ++i) {
         const int32_t from = x[i] >> 8, way = x[i] & 255;

@@ -15,7 +15,7 @@ namespace pixora {
 namespace {
 
 constexpr int32_t kFalloffSteps = 250;
-constexpr int32_t kRun = 128;
+constexpr int32_t kStrip = 128;
 
 // By the square of the distance, from the centre to the rim and beyond.
 const float* Falloff() {

@@ -13,12 +13,12 @@
     return (count + 7) & ~7;
 }
 
-// How strongly the brush acts on the cells of a run: 0 outside it.
+// How strongly the brush acts on the cells of a strip: 0 outside it.
 inline void FindWeights(const Stamp& stamp, int32_t left, int32_t y, int32_t count,
                         float* __restrict weights) {
     const double first = left - stamp.x, dy = y - stamp.y;
     const float squared = stamp.radius * stamp.radius;
-    int32_t steps[kRun];
+    int32_t steps[kStrip];
     for (int32_t i = 0; i < count; ++i) {
         const double dx = first + i;
         const float step = static_cast<float>((dx * dx + dy * dy) * kFalloffSteps) / squared + 0.5f;
@@ -27,8 +27,8 @@ inline void FindWeights(const Stamp& stamp, int32_t left, int32_t y, int32_t cou
     for (int32_t i = 0; i < count; ++i) weights[i] = stamp.falloff[steps[i]] * stamp.strength;
 }
 
-inline void RestoreRun(const Stamp& stamp, const ConstWarpVectorData& field, int32_t left, int32_t y,
-                       int32_t count, const float* weights, WarpCell* __restrict out) {
+inline void RestoreStrip(const Stamp& stamp, const ConstWarpVectorData& field, int32_t left, int32_t y,
+                         int32_t count, const float* weights, WarpCell* __restrict out) {
     for (int32_t i = 0; i < count; ++i) {
         const int32_t x = left + i;
         const float freedom = stamp.protection.first ? Freedom(stamp.protection.Row(y)[x]) : 1.0f;
@@ -37,10 +37,10 @@ inline void RestoreRun(const Stamp& stamp, const ConstWarpVectorData& field, int
     }
 }
 
-// Where the cells of a run read. Finding that vectorises; reading there does not.
+// Where the cells of a strip read. Finding that vectorises; reading there does not.
 struct Places {
-    int32_t column[kRun], row[kRun];
-    float fx[kRun], fy[kRun];
+    int32_t column[kStrip], row[kStrip];
+    float fx[kStrip], fy[kStrip];
 
     [[gnu::always_inline]] Places(const MVRECT& field, int32_t left, int32_t y, int32_t count,
                                   const float* ux, const float* uy) {
@@ -61,7 +61,7 @@ struct Places {
 inline void HoldBack(const Plane<const uint16_t> protection, int32_t left, int32_t y, int32_t count,
                      const float* edges, float* __restrict ux, float* __restrict uy) {
     const Places places(protection.Rect(), left, y, count, ux, uy);
-    float there[kRun];
+    float there[kStrip];
     for (int32_t i = 0; i < count; ++i) {
         there[i] = SampleBetween(protection, places.X(i), places.Y(i),
                                  [](uint16_t sample) { return static_cast<float>(sample); });
@@ -75,14 +75,14 @@ inline void HoldBack(const Plane<const uint16_t> protection, int32_t left, int32
     }
 }
 
-inline void MoveRun(const Stamp& stamp, const ConstWarpVectorData field, int32_t left, int32_t y,
-                    int32_t count, const float* weights, WarpCell* __restrict out) {
+inline void MoveStrip(const Stamp& stamp, const ConstWarpVectorData field, int32_t left, int32_t y,
+                      int32_t count, const float* weights, WarpCell* __restrict out) {
     const float band = 0.2f * stamp.radius, edgeY = EdgeFactor(y, field.height, band);
     const float firstX = static_cast<float>(left - stamp.x);
     const float pushX = stamp.push[0], spreadX = stamp.spread[0];
     const float moveY = stamp.push[1] + stamp.spread[1] * static_cast<float>(y - stamp.y);
     const int32_t filled = Filled(count);
-    float ux[kRun], uy[kRun], edges[kRun];
+    float ux[kStrip], uy[kStrip], edges[kStrip];
     for (int32_t i = 0; i < filled; ++i) {
         edges[i] = std::min(EdgeFactor(left + i, field.width, band), edgeY);
         const float moveX = pushX + spreadX * (firstX + static_cast<float>(i));
@@ -95,7 +95,7 @@ inline void MoveRun(const Stamp& stamp, const ConstWarpVectorData field, int32_t
         HoldBack(stamp.protection, guarded.left, y, guarded.Width(), edges + i, ux + i, uy + i);
     }
     const Places places(field.Rect(), left, y, filled, ux, uy);
-    float moved[kRun][2];
+    float moved[kStrip][2];
     for (int32_t i = 0; i < filled; ++i) {
         const WarpVector earlier = SampleField(field, places.X(i), places.Y(i));
         std::memcpy(moved[i], &earlier, sizeof earlier);
@@ -112,15 +112,15 @@ HRESULT CalLiquifyAreaWarp(const RegionPart& part, ConstWarpVectorData field, Wa
                            const Stamp& stamp) {
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
         const auto [left, right] = stamp.Chord(y);
-        for (int32_t x = left; x < right; x += kRun) {
-            const int32_t count = std::min(kRun, right - x);
+        for (int32_t x = left; x < right; x += kStrip) {
+            const int32_t count = std::min(kStrip, right - x);
             WarpCell* const out = square.At(x - stamp.square.left, y - stamp.square.top);
-            float weights[kRun];
+            float weights[kStrip];
             FindWeights(stamp, x, y, Filled(count), weights);
             if (stamp.bRestores) {
-                RestoreRun(stamp, field, x, y, count, weights, out);
+                RestoreStrip(stamp, field, x, y, count, weights, out);
             } else {
-                MoveRun(stamp, field, x, y, count, weights, out);
+                MoveStrip(stamp, field, x, y, count, weights, out);
             }
         }
     }

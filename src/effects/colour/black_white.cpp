@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "effects/colour/black_white_task.h"
-#include "pixel/hsv_run.h"
+#include "pixel/hsv_strip.h"
 #include "runtime/check.h"
 #include "tasks/masked_task.h"
 
@@ -47,14 +47,14 @@ HRESULT CBWControl::GenerateEffectData(const CBWSetting& setting, CBWData& data)
 }
 
 HRESULT CBWControl::ApplyBWMapping(const PixelBuffer& in, const PixelBuffer& out, const CBWData& data) const {
-    return ChangeRuns<INSTRUCTION_SETS(MakeGrey)>(in, out, Mapping{data, in.nChannelBoundary == 255});
+    return ChangeStrips<INSTRUCTION_SETS(MakeGrey)>(in, out, Mapping{data, in.nChannelBoundary == 255});
 }
 
 HRESULT CBWControl::ApplyBWMapping(const PixelBuffer& in, const PixelBuffer& out, const CBWData& data,
                                    const MaskView& mask) const {
     CHECK_HR(CheckMask(mask, in));
-    return ChangeRuns<INSTRUCTION_SETS(MakeGreyInMask)>(in, out, Mapping{data, in.nChannelBoundary == 255},
-                                                        mask);
+    return ChangeStrips<INSTRUCTION_SETS(MakeGreyInMask)>(in, out, Mapping{data, in.nChannelBoundary == 255},
+                                                          mask);
 }
 
 namespace {

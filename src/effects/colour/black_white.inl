@@ -1,9 +1,10 @@
 // Skin, with hues from red to yellow, follows its bands from a lower saturation on.
-inline void ToneByBands(const RowRun& run, const CBWData& data, const HueBandTables& tables, RunOf<>& grey) {
-    const int32_t count = run.count;
-    const HsvRun hsv(run);
-    RunOf<> change, weight;
-    BandRun(hsv, tables).Changes<65535>(data.curves.Words(0), grey, change);
+inline void ToneByBands(const RowStrip& strip, const CBWData& data, const HueBandTables& tables,
+                        StripOf<>& grey) {
+    const int32_t count = strip.count;
+    const HsvStrip hsv(strip);
+    StripOf<> change, weight;
+    BandStrip(hsv, tables).Changes<65535>(data.curves.Words(0), grey, change);
     const uint16_t* const weights[] = {tables.m_nBWSaturationWeightTable.data(),
                                        tables.m_nBWSkinSaturationWeightTable.data()};
     for (int32_t i = 0; i < count; ++i) weight[i] = weights[hsv.H[i] < 5500][hsv.S[i]];
@@ -13,24 +14,24 @@ inline void ToneByBands(const RowRun& run, const CBWData& data, const HueBandTab
     }
 }
 
-inline void Greys(const RowRun& run, const Mapping& mapping, RunOf<>& grey) {
-    if (mapping.b8Bits) return Luminances(run, kSrgbWeights, grey);
-    if (!mapping.data.bLevels) return NeutralGreys(run, grey);
-    Luminances(run, kWorkingSpaceWeights, grey);
-    ToneByBands(run, mapping.data, mapping.tables, grey);
+inline void Greys(const RowStrip& strip, const Mapping& mapping, StripOf<>& grey) {
+    if (mapping.b8Bits) return Luminances(strip, kSrgbWeights, grey);
+    if (!mapping.data.bLevels) return NeutralGreys(strip, grey);
+    Luminances(strip, kWorkingSpaceWeights, grey);
+    ToneByBands(strip, mapping.data, mapping.tables, grey);
 }
 
-inline void MakeGrey(const RowRun& run, const Mapping& mapping) {
-    const int32_t count = run.count;
-    RunOf<> grey;
-    Greys(run, mapping, grey);
-    PixelWords* const __restrict words = run.Words();
+inline void MakeGrey(const RowStrip& strip, const Mapping& mapping) {
+    const int32_t count = strip.count;
+    StripOf<> grey;
+    Greys(strip, mapping, grey);
+    PixelWords* const __restrict words = strip.Words();
     for (int32_t i = 0; i < count; ++i) words[i].SetColour(grey[i], grey[i], grey[i]);
 }
 
-inline void MakeGreyInMask(const RowRun& run, const Mapping& mapping, const MaskView& mask) {
-    RunOf<> samples, grey;
-    if (!mask.ReadRun(run.x, run.y, run.count, samples)) return;
-    Greys(run, mapping, grey);
-    BlendByMask(run, grey, grey, grey, samples, mask.nChannelBoundary);
+inline void MakeGreyInMask(const RowStrip& strip, const Mapping& mapping, const MaskView& mask) {
+    StripOf<> samples, grey;
+    if (!mask.ReadStrip(strip.x, strip.y, strip.count, samples)) return;
+    Greys(strip, mapping, grey);
+    BlendByMask(strip, grey, grey, grey, samples, mask.nChannelBoundary);
 }

@@ -6,9 +6,10 @@
 #include <vector>
 
 #include "effects/colour/picked_colour.h"
+#include "pixel/hsv_strip.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 #include "tasks/masked_task.h"
 
 namespace pixora {
@@ -47,7 +48,7 @@ HRESULT CColorReplace::ApplyColorReplace(const PixelBuffer& in, const CColorRepl
     CHECK_HR(Needs16Bits(in));
     ReplaceInfo info;
     CHECK_HR(GetReplaceInfo(setting, info));
-    return ChangeRuns<INSTRUCTION_SETS(Replace)>(in, out, info);
+    return ChangeStrips<INSTRUCTION_SETS(Replace)>(in, out, info);
 }
 
 HRESULT CColorReplace::ApplyMaskColorReplace(const PixelBuffer& in, const PixelBuffer& out,
@@ -57,7 +58,7 @@ HRESULT CColorReplace::ApplyMaskColorReplace(const PixelBuffer& in, const PixelB
     CHECK_HR(CheckMasks(masks, entries.size(), in));
     std::vector<ReplaceInfo> infos(entries.size());
     for (size_t i = 0; i < entries.size(); ++i) CHECK_HR(GetReplaceInfo(entries[i], infos[i]));
-    return ChangeRuns<INSTRUCTION_SETS(ReplaceInMasks)>(in, out, masks, infos);
+    return ChangeStrips<INSTRUCTION_SETS(ReplaceInMasks)>(in, out, masks, infos);
 }
 
 namespace {

@@ -1,5 +1,5 @@
 // Sets the weight of all pixels that do not match to 0. False: none is left.
-inline bool KeepMatches(const HsvRun& hsv, const ReplaceInfo info, RunOf<>& __restrict weight) {
+inline bool KeepMatches(const HsvStrip& hsv, const ReplaceInfo info, StripOf<>& __restrict weight) {
     int32_t any = 0;
     for (int32_t i = 0; i < hsv.count; ++i) {
         const int32_t turn = std::abs(hsv.H[i] - info.source.H);
@@ -15,7 +15,7 @@ inline bool KeepMatches(const HsvRun& hsv, const ReplaceInfo info, RunOf<>& __re
 }
 
 // The brightness jumps where the rules meet, and a bright target lifts black. Stored edits rely on both.
-inline void ReplaceColours(const ReplaceInfo& info, HsvRun& hsv) {
+inline void ReplaceColours(const ReplaceInfo& info, HsvStrip& hsv) {
     const auto mapValues = [&hsv](auto map) {
         for (int32_t i = 0; i < hsv.count; ++i) hsv.V[i] = LimitHsv(map(hsv.V[i]));
     };
@@ -38,13 +38,13 @@ inline void ReplaceColours(const ReplaceInfo& info, HsvRun& hsv) {
     }
 }
 
-// Where the weight is above 0, a pixel of the run becomes the blend of its original and the replacement.
+// Where the weight is above 0, a pixel of the strip becomes the blend of its original and the replacement.
 template <class Blend>
-inline void ReplaceMatches(const RowRun& run, const PixelWords* original, const HsvRun& found,
-                           const ReplaceInfo& info, const RunOf<>& weight, Blend blend) {
-    const int32_t count = run.count;
-    RunOf<PixelWords> replaced{};
-    HsvRun hsv = found;
+inline void ReplaceMatches(const RowStrip& strip, const PixelWords* original, const HsvStrip& found,
+                           const ReplaceInfo& info, const StripOf<>& weight, Blend blend) {
+    const int32_t count = strip.count;
+    StripOf<PixelWords> replaced{};
+    HsvStrip hsv = found;
     ReplaceColours(info, hsv);
     hsv.Store(reinterpret_cast<uint16_t*>(replaced));
     for (int32_t i = 0; i < count; ++i) {
@@ -52,32 +52,32 @@ inline void ReplaceMatches(const RowRun& run, const PixelWords* original, const 
                               blend(original[i].Green(), replaced[i].Green(), weight[i]),
                               blend(original[i].Red(), replaced[i].Red(), weight[i]));
     }
-    TakeColours(run, replaced, weight);
+    TakeColours(strip, replaced, weight);
 }
 
-inline void Replace(const RowRun& run, const ReplaceInfo& info) {
-    const HsvRun hsv(run);
-    RunOf<> weight;
-    std::fill_n(weight, run.count, 1);
+inline void Replace(const RowStrip& strip, const ReplaceInfo& info) {
+    const HsvStrip hsv(strip);
+    StripOf<> weight;
+    std::fill_n(weight, strip.count, 1);
     if (!KeepMatches(hsv, info, weight)) return;
-    ReplaceMatches(run, run.Words(), hsv, info, weight, [](int32_t, int32_t to, int32_t) { return to; });
+    ReplaceMatches(strip, strip.Words(), hsv, info, weight, [](int32_t, int32_t to, int32_t) { return to; });
 }
 
 // All entries look at the pixels as they came, so the last that matches decides.
-inline void ReplaceInMasks(const RowRun& run, std::span<const MaskView> masks,
+inline void ReplaceInMasks(const RowStrip& strip, std::span<const MaskView> masks,
                            std::span<const ReplaceInfo> infos) {
-    std::optional<HsvRun> hsv;
-    RunOf<PixelWords> original;
+    std::optional<HsvStrip> hsv;
+    StripOf<PixelWords> original;
     for (size_t i = 0; i < masks.size(); ++i) {
-        RunOf<> weight;
-        if (!masks[i].ReadRun(run.x, run.y, run.count, weight)) continue;
+        StripOf<> weight;
+        if (!masks[i].ReadStrip(strip.x, strip.y, strip.count, weight)) continue;
         if (!hsv) {
-            hsv.emplace(run);
-            std::copy_n(run.Words(), run.count, original);
+            hsv.emplace(strip);
+            std::copy_n(strip.Words(), strip.count, original);
         }
         if (!KeepMatches(*hsv, infos[i], weight)) continue;
         const double maximum = masks[i].nChannelBoundary;
-        ReplaceMatches(run, original, *hsv, infos[i], weight,
+        ReplaceMatches(strip, original, *hsv, infos[i], weight,
                        [maximum](double from, double to, double share) {
                            return static_cast<int32_t>((to * share + from * (maximum - share)) / maximum);
                        });

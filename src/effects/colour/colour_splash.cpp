@@ -8,7 +8,7 @@
 #include "cache/data_cache.h"
 #include "effects/colour/picked_colour.h"
 #include "masks/brush_strokes.h"
-#include "pixel/hsv_run.h"
+#include "pixel/hsv_strip.h"
 #include "pixel/plane_record.h"
 #include "runtime/check.h"
 #include "tasks/information_task.h"
@@ -58,7 +58,8 @@ HRESULT CColorsplashControl::GenerateDropperMask(const PixelBuffer& in, MaskPlan
     const auto& [red, green, blue, unused] = values.nDropperColor;
     const auto picked = PickedColour::From(red, green, blue, values.eDropperColorSpace);
     if (!picked) return E_INVALIDARG;
-    return ChangeRuns<INSTRUCTION_SETS(MarkOtherColours)>(in, in, Dropper(*picked, values.fTolerance), mask);
+    return ChangeStrips<INSTRUCTION_SETS(MarkOtherColours)>(in, in, Dropper(*picked, values.fTolerance),
+                                                            mask);
 }
 
 HRESULT CColorsplashControl::ApplyColorsplashMapping(const PixelBuffer& in, const PixelBuffer& out,
@@ -67,7 +68,7 @@ HRESULT CColorsplashControl::ApplyColorsplashMapping(const PixelBuffer& in, cons
                                                      const MaskView* pSelection) const {
     CHECK_PTR(dropperMask.first);
     if (pSelection) CHECK_HR(CheckMask(*pSelection, in));
-    return ChangeRuns<INSTRUCTION_SETS(SplashColours)>(
+    return ChangeStrips<INSTRUCTION_SETS(SplashColours)>(
         in, out, Splash{dropperMask, place, values.fHueShift, pSelection});
 }
 

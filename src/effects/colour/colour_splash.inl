@@ -1,27 +1,27 @@
-inline void MarkOtherColours(const RowRun& run, const Dropper& dropper, const Plane<uint8_t>& mask) {
-    const HsvRun hsv(run);
+inline void MarkOtherColours(const RowStrip& strip, const Dropper& dropper, const Plane<uint8_t>& mask) {
+    const HsvStrip hsv(strip);
     const float saturation = dropper.fSaturation, reach = dropper.fReach;
-    RunOf<> byHue;
+    StripOf<> byHue;
     LookUp(dropper.byHue.data(), hsv.H, hsv.count, byHue);
-    uint8_t* const __restrict samples = mask.At(run.x, run.y);
-    for (int32_t i = 0, count = run.count; i < count; ++i) {
+    uint8_t* const __restrict samples = mask.At(strip.x, strip.y);
+    for (int32_t i = 0, count = strip.count; i < count; ++i) {
         const bool bNear = reach > 0.5f * std::abs(hsv.S[i] / float{kHsvFull} - saturation);
         samples[i] = static_cast<uint8_t>(byHue[i] | (bNear ? 0 : kGrey));
     }
 }
 
-inline void SplashColours(const RowRun& run, const Splash& splash) {
-    const int32_t count = run.count;
-    RunOf<> selected, greyness;
+inline void SplashColours(const RowStrip& strip, const Splash& splash) {
+    const int32_t count = strip.count;
+    StripOf<> selected, greyness;
     if (!splash.pSelection) {
         std::fill_n(selected, count, 1);
-    } else if (!splash.pSelection->ReadRun(run.x, run.y, count, selected)) {
+    } else if (!splash.pSelection->ReadStrip(strip.x, strip.y, count, selected)) {
         return;
     }
-    ReadStretchedMask(run, splash.mask, splash.place, greyness);
+    ReadStretchedMask(strip, splash.mask, splash.place, greyness);
 
-    PixelWords* const words = run.Words();
-    RunOf<PixelWords> colours;
+    PixelWords* const words = strip.Words();
+    StripOf<PixelWords> colours;
     std::copy_n(words, count, colours);
     int32_t leastGrey = kGrey;
     for (int32_t i = 0; i < count; ++i) leastGrey = std::min(leastGrey, greyness[i]);
@@ -38,5 +38,5 @@ inline void SplashColours(const RowRun& run, const Splash& splash) {
         };
         colours[i].SetColour(blend(colours[i].Blue()), blend(colours[i].Green()), blend(colours[i].Red()));
     }
-    TakeColours(run, colours, selected);
+    TakeColours(strip, colours, selected);
 }

@@ -54,7 +54,7 @@ Rgb Mapped(const Rgb& rgb, Apply apply) {
     return ColourAt(pixel);
 }
 
-// More than one run wide.
+// More than one strip wide.
 constexpr int32_t kNoiseWidth = 301, kNoiseHeight = 23;
 
 inline GuardedPlane<uint16_t> NoisePicture() {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "pixel/hsv_run.h"
+#include "pixel/hsv_strip.h"
 #include "runtime/check.h"
 #include "tasks/effect_task.h"
 
@@ -104,7 +104,7 @@ HRESULT CHSVColorControl::GenerateEffectData(const CHSVSetting& setting, CHSVDat
 HRESULT CHSVColorControl::ApplyHSVMapping(const PixelBuffer& in, const PixelBuffer& out,
                                           const CHSVData& data) const {
     CHECK_HR(Needs16Bits(in));
-    return ChangeRuns<INSTRUCTION_SETS(MapHsl)>(in, out, data, HueBandTables::Get());
+    return ChangeStrips<INSTRUCTION_SETS(MapHsl)>(in, out, data, HueBandTables::Get());
 }
 
 namespace {

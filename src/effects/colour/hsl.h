@@ -1,6 +1,7 @@
 #pragma once
 
 #include "effects/colour/hue_bands.h"
+#include "pixel/hsv.h"
 #include "pixel/pixel_buffer.h"
 #include "tasks/setting.h"
 #include "tasks/task_table.h"

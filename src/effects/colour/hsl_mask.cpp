@@ -4,8 +4,9 @@
 #include <bit>
 #include <optional>
 
+#include "pixel/hsv_strip.h"
 #include "runtime/check.h"
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 #include "tasks/masked_task.h"
 
 namespace pixora {
@@ -110,7 +111,7 @@ HRESULT CMaskHSVColorControl::ApplyMaskHSVMapping(const PixelBuffer& in, const P
             {masks[i], GetHslActivity(entry), PairsOf(entry.nSaturation), PairsOf(entry.nLuminance),
              (entry.nMasterSaturation * kFullWeight + 50) / 100, data.hueTables[i].get()});
     }
-    return ChangeRuns<INSTRUCTION_SETS(MapHslInMasks)>(in, out, mapping);
+    return ChangeStrips<INSTRUCTION_SETS(MapHslInMasks)>(in, out, mapping);
 }
 
 namespace {

@@ -1,15 +1,15 @@
 // Doubles divide as integers would, hold products beyond 32 bits, and come in vectors.
-inline void AddByMask(const RunOf<>& amount, const RunOf<>& samples, int32_t maximum, int32_t count,
-                      RunOf<>& sum) {
+inline void AddByMask(const StripOf<>& amount, const StripOf<>& samples, int32_t maximum, int32_t count,
+                      StripOf<>& sum) {
     const double half = std::min((maximum + 1) >> 1, maximum - 1);
     for (int32_t i = 0; i < count; ++i) {
         sum[i] += static_cast<int32_t>((static_cast<double>(amount[i]) * samples[i] + half) / maximum);
     }
 }
 
-inline void AmountsOfSliders(const SliderPairs& sliders, const BandRun& bands, RunOf<>& amount) {
+inline void AmountsOfSliders(const SliderPairs& sliders, const BandStrip& bands, StripOf<>& amount) {
     const int32_t count = bands.count;
-    RunOf<> pairs;
+    StripOf<> pairs;
     LookUp(sliders, bands.band, count, pairs);
     for (int32_t i = 0; i < count; ++i) {
         amount[i] =
@@ -19,7 +19,7 @@ inline void AmountsOfSliders(const SliderPairs& sliders, const BandRun& bands, R
 }
 
 // The short way where a hue crosses red.
-inline void HueShifts(const HueTable& table, const HsvRun& hsv, RunOf<>& shift) {
+inline void HueShifts(const HueTable& table, const HsvStrip& hsv, StripOf<>& shift) {
     const int32_t count = hsv.count;
     LookUp(table, hsv.H, count, shift);
     for (int32_t i = 0; i < count; ++i) {
@@ -29,13 +29,13 @@ inline void HueShifts(const HueTable& table, const HsvRun& hsv, RunOf<>& shift) 
     }
 }
 
-// What all masks ask of the pixels of a run: kFullWeight is one step along a curve of +100.
+// What all masks ask of the pixels of a strip: kFullWeight is one step along a curve of +100.
 struct Sums {
-    RunOf<> luminance{}, saturation{}, master{}, hue{};
+    StripOf<> luminance{}, saturation{}, master{}, hue{};
 
-    void Add(const Entry& entry, const RunOf<>& samples, const HsvRun& hsv, const BandRun& bands) {
+    void Add(const Entry& entry, const StripOf<>& samples, const HsvStrip& hsv, const BandStrip& bands) {
         const int32_t count = hsv.count, maximum = entry.mask.nChannelBoundary;
-        RunOf<> amount;
+        StripOf<> amount;
         if (entry.active.bLuminance) {
             AmountsOfSliders(entry.luminance, bands, amount);
             AddByMask(amount, samples, maximum, count, luminance);
@@ -58,7 +58,7 @@ struct Sums {
 // At most one whole step for each pixel. One of size 0 changes nothing.
 struct Step {
     // Takes it off the sums. False: nothing was left.
-    bool Take(RunOf<>& __restrict sum, int32_t pixels) {
+    bool Take(StripOf<>& __restrict sum, int32_t pixels) {
         int32_t any = 0;
         for (int32_t i = 0; i < pixels; ++i) {
             const int32_t step = std::min(std::max(sum[i], -kFullWeight), kFullWeight);
@@ -71,18 +71,19 @@ struct Step {
         return any != 0;
     }
 
-    void Read(const LimitCurves::Curve& curve, const RunOf<>& level, RunOf<>& target) const {
-        RunOf<> index;
+    void Read(const LimitCurves::Curve& curve, const StripOf<>& level, StripOf<>& target) const {
+        StripOf<> index;
         for (int32_t i = 0; i < count; ++i) index[i] = side[i] + level[i];
         LookUp(curve, index, count, target);
     }
 
-    void Changes(const LimitCurves::Curve& curve, const RunOf<>& level, RunOf<>& __restrict change) const {
+    void Changes(const LimitCurves::Curve& curve, const StripOf<>& level,
+                 StripOf<>& __restrict change) const {
         Read(curve, level, change);
         for (int32_t i = 0; i < count; ++i) change[i] = Weigh(change[i] - level[i], size[i]);
     }
 
-    RunOf<> size, side;
+    StripOf<> size, side;
     int32_t count;
 };
 
@@ -103,7 +104,7 @@ inline float Power(float share, float exponent) {
 }
 
 // A loss of saturation starts gently, the more so the darker the pixel is.
-inline void SoftenLosses(const HsvRun& hsv, RunOf<>& __restrict change) {
+inline void SoftenLosses(const HsvStrip& hsv, StripOf<>& __restrict change) {
     const int32_t count = hsv.count;
     if (!HasNegative(change, count)) return;
     for (int32_t i = 0; i < count; ++i) {
@@ -115,15 +116,15 @@ inline void SoftenLosses(const HsvRun& hsv, RunOf<>& __restrict change) {
     }
 }
 
-inline void LuminanceStep(HsvRun& hsv, const Step& step, const Mapping& mapping) {
-    RunOf<> saturationChange, valueChange;
+inline void LuminanceStep(HsvStrip& hsv, const Step& step, const Mapping& mapping) {
+    StripOf<> saturationChange, valueChange;
     step.Changes(mapping.limits.luminanceSaturation, hsv.S, saturationChange);
     step.Changes(mapping.limits.luminanceValue, hsv.V, valueChange);
     ChangeLuminance(hsv, saturationChange, valueChange, mapping.tables);
 }
 
-inline void SaturationStep(HsvRun& hsv, const Step& step, const LimitCurves& limits) {
-    RunOf<> dark, bright, saturationChange, valueChange;
+inline void SaturationStep(HsvStrip& hsv, const Step& step, const LimitCurves& limits) {
+    StripOf<> dark, bright, saturationChange, valueChange;
     step.Read(limits.dark, hsv.S, dark);
     step.Read(limits.bright, hsv.S, bright);
     for (int32_t i = 0; i < step.count; ++i) {
@@ -134,8 +135,8 @@ inline void SaturationStep(HsvRun& hsv, const Step& step, const LimitCurves& lim
     ChangeSaturation(hsv, saturationChange, valueChange);
 }
 
-inline void MasterStep(HsvRun& hsv, const Step& step, const BandRun& bands, const LimitCurves& limits) {
-    RunOf<> dark, nextDark, bright, saturationChange, valueChange;
+inline void MasterStep(HsvStrip& hsv, const Step& step, const BandStrip& bands, const LimitCurves& limits) {
+    StripOf<> dark, nextDark, bright, saturationChange, valueChange;
     for (int32_t i = 0; i < step.count; ++i) {
         dark[i] = limits.masterDark[bands.band[i]][step.side[i] + hsv.S[i]];
         nextDark[i] = limits.masterDark[NextBand(bands.band[i])][step.side[i] + hsv.S[i]];
@@ -152,15 +153,15 @@ inline void MasterStep(HsvRun& hsv, const Step& step, const BandRun& bands, cons
 }
 
 // Pixels outside the masks go to HSV and back too, so that a mask's edge leaves no step.
-inline void MapHslInMasks(const RowRun& run, const Mapping& mapping) {
-    const int32_t count = run.count;
-    HsvRun hsv(run);
-    std::optional<BandRun> bands;
+inline void MapHslInMasks(const RowStrip& strip, const Mapping& mapping) {
+    const int32_t count = strip.count;
+    HsvStrip hsv(strip);
+    std::optional<BandStrip> bands;
     std::optional<Sums> sums;
     bool bHue = false;
     for (const Entry& entry : mapping.entries) {
-        RunOf<> samples;
-        if (!entry.mask.ReadRun(run.x, run.y, count, samples)) continue;
+        StripOf<> samples;
+        if (!entry.mask.ReadStrip(strip.x, strip.y, count, samples)) continue;
         if (!sums) {
             bands.emplace(hsv, mapping.tables);
             sums.emplace();
@@ -177,5 +178,5 @@ inline void MapHslInMasks(const RowRun& run, const Mapping& mapping) {
     if (bHue) {
         for (int32_t i = 0; i < count; ++i) hsv.H[i] = WrapHue(hsv.H[i] + sums->hue[i]);
     }
-    hsv.Store(run.pixels);
+    hsv.Store(strip.pixels);
 }

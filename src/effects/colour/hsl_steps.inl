@@ -1,10 +1,10 @@
-// What HSL does to a run once the curves are read, in the whole picture and inside masks.
+// What HSL does to a strip once the curves are read, in the whole picture and inside masks.
 
 // Pale pixels change their value less, and dark ones their saturation.
-inline void ChangeLuminance(HsvRun& hsv, const RunOf<>& saturationChange, const RunOf<>& valueChange,
+inline void ChangeLuminance(HsvStrip& hsv, const StripOf<>& saturationChange, const StripOf<>& valueChange,
                             const HueBandTables& tables) {
     const int32_t count = hsv.count;
-    RunOf<> bySaturation, byValue;
+    StripOf<> bySaturation, byValue;
     LookUp(tables.m_nSaturationWeightTable, hsv.S, count, bySaturation);
     LookUp(tables.m_nValueWeightTable, hsv.V, count, byValue);
     for (int32_t i = 0; i < count; ++i) {
@@ -21,14 +21,14 @@ inline BandPair MixByValue(BandPair dark, BandPair bright, int32_t value) {
     return {MixByValue(dark.first, bright.first, value), MixByValue(dark.next, bright.next, value)};
 }
 
-inline bool HasNegative(const RunOf<>& numbers, int32_t count) {
+inline bool HasNegative(const StripOf<>& numbers, int32_t count) {
     int32_t bits = 0;
     for (int32_t i = 0; i < count; ++i) bits |= numbers[i];
     return bits < 0;
 }
 
 // The value follows as far as the pixel has colour.
-inline void ChangeSaturation(HsvRun& hsv, const RunOf<>& saturationChange, const RunOf<>& valueChange) {
+inline void ChangeSaturation(HsvStrip& hsv, const StripOf<>& saturationChange, const StripOf<>& valueChange) {
     const int32_t count = hsv.count;
     for (int32_t i = 0; i < count; ++i) {
         hsv.V[i] = LimitHsv(hsv.V[i] + hsv.S[i] * valueChange[i] / kHsvFull);

@@ -6,10 +6,10 @@ struct BandPair {
     int32_t first, next;
 };
 
-// Where the hues of a run lie between the bands.
-struct BandRun {
-    BandRun(const HsvRun& hsv, const HueBandTables& tables) : count(hsv.count) {
-        RunOf<uint32_t> words;
+// Where the hues of a strip lie between the bands.
+struct BandStrip {
+    BandStrip(const HsvStrip& hsv, const HueBandTables& tables) : count(hsv.count) {
+        StripOf<uint32_t> words;
         LookUp(tables.m_nHueWeightTable, hsv.H, count, words);
         for (int32_t i = 0; i < count; ++i) {
             band[i] = words[i] & 255;
@@ -20,8 +20,8 @@ struct BandRun {
 
     // The words of a set of BandCurves at a level for each pixel.
     template <int32_t kBoundary = kHsvFull>
-    void Read(const uint32_t* curves, const RunOf<>& level, RunOf<uint32_t>& words) const {
-        RunOf<> index;
+    void Read(const uint32_t* curves, const StripOf<>& level, StripOf<uint32_t>& words) const {
+        StripOf<> index;
         for (int32_t i = 0; i < count; ++i) index[i] = band[i] * (kBoundary + 1) + level[i];
         LookUp(curves, index, count, words);
     }
@@ -33,12 +33,12 @@ struct BandRun {
 
     // The same for all pixels, with the targets of a set of curves.
     template <int32_t kBoundary = kHsvFull>
-    void Changes(const uint32_t* curves, const RunOf<>& level, RunOf<>& change) const {
-        RunOf<uint32_t> words;
+    void Changes(const uint32_t* curves, const StripOf<>& level, StripOf<>& change) const {
+        StripOf<uint32_t> words;
         Read<kBoundary>(curves, level, words);
         for (int32_t i = 0; i < count; ++i) change[i] = Change(i, level[i], BandPair(words[i]));
     }
 
-    alignas(32) RunOf<> band, weight, nextWeight;
+    alignas(32) StripOf<> band, weight, nextWeight;
     const int32_t count;
 };

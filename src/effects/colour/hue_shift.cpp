@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "pixel/hsv_run.h"
+#include "pixel/hsv_strip.h"
 #include "tasks/effect_task.h"
 
 #define PIXORA_INL "effects/colour/hue_shift.inl"
@@ -12,7 +12,7 @@ namespace pixora {
 
 HRESULT CHueShiftControl::ApplyHueShift(const PixelBuffer& in, const PixelBuffer& out,
                                         const CHueShiftSetting& setting) const {
-    return ChangeRuns<INSTRUCTION_SETS(TurnHues)>(in, out, setting.fHueShift);
+    return ChangeStrips<INSTRUCTION_SETS(TurnHues)>(in, out, setting.fHueShift);
 }
 
 namespace {

@@ -8,7 +8,7 @@
 #include "runtime/copy_plane.h"
 #include "runtime/rect.h"
 #include "tasks/mask_testing.h"
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 
 namespace pixora::testing {
 

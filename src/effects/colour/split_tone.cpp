@@ -5,7 +5,8 @@
 #include <cmath>
 #include <span>
 
-#include "pixel/hsv_run.h"
+#include "pixel/change_strips.h"
+#include "pixel/hsv.h"
 #include "runtime/check.h"
 #include "tasks/effect_task.h"
 

@@ -2,10 +2,11 @@
 
 #include <algorithm>
 
+#include "pixel/hsv.h"
 #include "pixel/working_space.h"
 #include "runtime/check.h"
 #include "strategies/adjuster.h"
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 #include "tasks/masked_task.h"
 
 #define PIXORA_INL "effects/colour/grey.inl"
@@ -82,7 +83,7 @@ HRESULT CBWTintControl::ApplyBWTint(const PixelBuffer& in, const PixelBuffer& ou
                                     std::span<const MaskView> masks, const CTintData& data) const {
     CHECK_HR(Needs16Bits(in));
     CHECK_HR(CheckMasks(masks, data.tables.size(), in));
-    return ChangeRuns<INSTRUCTION_SETS(TintInMasks)>(in, out, masks, data);
+    return ChangeStrips<INSTRUCTION_SETS(TintInMasks)>(in, out, masks, data);
 }
 
 namespace {

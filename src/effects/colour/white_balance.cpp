@@ -32,7 +32,7 @@ struct Balance {
 }  // namespace
 }  // namespace pixora
 
-#define PIXORA_INL "strategies/mapping_run.inl"
+#define PIXORA_INL "strategies/mapping_strip.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "effects/colour/white_balance.inl"
 #include "runtime/instruction_sets.inl"

@@ -5,7 +5,7 @@
 #include <map>
 #include <mutex>
 
-#include "pixel/colour_run.h"
+#include "pixel/colour_strip.h"
 #include "runtime/round.h"
 #include "tasks/local_edit_task.h"
 
@@ -16,7 +16,7 @@ struct MaskedBalance {
     explicit MaskedBalance(const MaskView& mask) : mask(mask), share(mask) {}
 
     // The matrix begins with red, pixels with blue.
-    const double* RowOf(int32_t channel) const { return dTransform + 3 * (ColourRun::kRed - channel); }
+    const double* RowOf(int32_t channel) const { return dTransform + 3 * (ColourStrip::kRed - channel); }
 
     MaskView mask;
     MaskShare share;
@@ -83,9 +83,9 @@ HRESULT MaskWhiteBalanceAdjuster<Temperature, Setting>::AdjustMaskWhiteBalance(
         CHECK_HR(bLinear ? m_colorTemperature.m_fnGetRGBTransform(lights, dTransform)
                          : m_colorTemperature.m_fnDumpTransform(lights, dTransform));
     }
-    if (bLinear) return ChangeRuns<INSTRUCTION_SETS(AddBalances)>(input, output, balances, nBoundary);
-    return ChangeRuns<INSTRUCTION_SETS(AddBalancesInSRGB)>(input, output, balances,
-                                                           GammaTables::Get(nBoundary));
+    if (bLinear) return ChangeStrips<INSTRUCTION_SETS(AddBalances)>(input, output, balances, nBoundary);
+    return ChangeStrips<INSTRUCTION_SETS(AddBalancesInSRGB)>(input, output, balances,
+                                                             GammaTables::Get(nBoundary));
 }
 
 template class MaskWhiteBalanceAdjuster<CColorTemperature, CMaskWBSettingArray>;

@@ -1,16 +1,17 @@
-inline void AddBalances(const RowRun& run, const std::vector<MaskedBalance>& balances, int32_t nBoundary) {
-    const int32_t count = run.count;
+inline void AddBalances(const RowStrip& strip, const std::vector<MaskedBalance>& balances,
+                        int32_t nBoundary) {
+    const int32_t count = strip.count;
     const auto mayCover = [&](const MaskedBalance& balance) {
-        return balance.mask.MayCover(run.x, run.y, count);
+        return balance.mask.MayCover(strip.x, strip.y, count);
     };
     if (std::ranges::none_of(balances, mayCover)) return;
 
-    const ColourRun source(run);
+    const ColourStrip source(strip);
     const auto& [blue, green, red] = source.channels;
-    ColourRun sums = source;
+    ColourStrip sums = source;
     for (const MaskedBalance& balance : balances) {
-        RunOf<> samples;
-        if (!balance.mask.ReadRun(run.x, run.y, count, samples)) continue;
+        StripOf<> samples;
+        if (!balance.mask.ReadStrip(strip.x, strip.y, count, samples)) continue;
         const MaskShare share = balance.share;
         for (int32_t c = 0; c < 3; ++c) {
             const double* const row = balance.RowOf(c);
@@ -22,22 +23,22 @@ inline void AddBalances(const RowRun& run, const std::vector<MaskedBalance>& bal
             }
         }
     }
-    sums.Store(run, nBoundary);
+    sums.Store(strip, nBoundary);
 }
 
 // The lighter a pixel is, the less it changes: white stays white.
-inline void AddBalancesInSRGB(const RowRun& run, const std::vector<MaskedBalance>& balances,
+inline void AddBalancesInSRGB(const RowStrip& strip, const std::vector<MaskedBalance>& balances,
                               const GammaTables& gamma) {
     const auto linearAt = [&](int32_t i) {
-        const uint16_t* const pixel = run.pixels + 4 * i;
+        const uint16_t* const pixel = strip.pixels + 4 * i;
         return std::array{gamma.Decode(pixel[2]), gamma.Decode(pixel[1]), gamma.Decode(pixel[0])};
     };
-    RunOf<double[3]> changes;
-    RunOf<bool> covered = {};
+    StripOf<double[3]> changes;
+    StripOf<bool> covered = {};
     for (const MaskedBalance& balance : balances) {
-        RunOf<> samples;
-        if (!balance.mask.ReadRun(run.x, run.y, run.count, samples)) continue;
-        for (int32_t i = 0; i < run.count; ++i) {
+        StripOf<> samples;
+        if (!balance.mask.ReadStrip(strip.x, strip.y, strip.count, samples)) continue;
+        for (int32_t i = 0; i < strip.count; ++i) {
             if (samples[i] == 0) continue;
             if (!std::exchange(covered[i], true)) std::fill_n(changes[i], 3, 0.0);
             const auto rgb = linearAt(i);
@@ -48,12 +49,12 @@ inline void AddBalancesInSRGB(const RowRun& run, const std::vector<MaskedBalance
         }
     }
     const double N = gamma.nBoundary;
-    for (int32_t i = 0; i < run.count; ++i) {
+    for (int32_t i = 0; i < strip.count; ++i) {
         if (!covered[i]) continue;
         const auto rgb = linearAt(i);
         double Y = 0;
         gamma.context.GetLuminance(rgb.data(), &Y);
         for (int32_t c = 0; c < 3; ++c)
-            run.pixels[4 * i + 2 - c] = gamma.Encode((Y * rgb[c] + (rgb[c] + changes[i][c]) * (N - Y)) / N);
+            strip.pixels[4 * i + 2 - c] = gamma.Encode((Y * rgb[c] + (rgb[c] + changes[i][c]) * (N - Y)) / N);
     }
 }

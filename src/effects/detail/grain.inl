@@ -1,12 +1,12 @@
 HRESULT AddGrain(const RegionPart& part, Plane<const uint16_t> grain, Plane<uint16_t> pixels,
                  const GrainParam& param) {
-    constexpr int32_t kRun = 256;
+    constexpr int32_t kStrip = 256;
     const float amount = param.fAmount, highest = param.fBoundary;
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
-            const int32_t count = std::min(kRun, part.source.right - x);
-            float mask[kRun];
-            if (!param.mask.ReadRun(x, y, count, mask)) continue;
+        for (int32_t x = part.source.left; x < part.source.right; x += kStrip) {
+            const int32_t count = std::min(kStrip, part.source.right - x);
+            float mask[kStrip];
+            if (!param.mask.ReadStrip(x, y, count, mask)) continue;
             const uint16_t* const texels = grain.At(x, y);
             PixelWords* const __restrict words = AsWords(pixels.At(x, y));
 #pragma GCC ivdep

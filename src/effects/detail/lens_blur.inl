@@ -2,15 +2,15 @@
 // they weigh little.
 HRESULT CopyWithWeights(const RegionPart& part, Plane<const uint16_t> picture, Plane<uint16_t> weighed,
                         const MaskView* const& pMask) {
-    constexpr int32_t kRun = 256;
+    constexpr int32_t kStrip = 256;
     const float perLevel = pMask ? 1.0f / pMask->nChannelBoundary : 1;
-    int32_t samples[kRun];
-    std::fill_n(samples, kRun, 1);
+    int32_t samples[kStrip];
+    std::fill_n(samples, kStrip, 1);
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
-            const int32_t count = std::min(kRun, part.source.right - x);
+        for (int32_t x = part.source.left; x < part.source.right; x += kStrip) {
+            const int32_t count = std::min(kStrip, part.source.right - x);
             PixelWords* const __restrict to = AsWords(weighed.At(x, y));
-            if (pMask && !pMask->ReadRun(x, y, count, samples)) {
+            if (pMask && !pMask->ReadStrip(x, y, count, samples)) {
                 std::fill_n(to, count, PixelWords{});
                 continue;
             }
@@ -30,13 +30,13 @@ HRESULT CopyWithWeights(const RegionPart& part, Plane<const uint16_t> picture, P
 // Pixels for which a blur tells no colour stay sharp.
 HRESULT BlendSteps(const RegionPart& part, Plane<const uint16_t>, Plane<uint16_t> picture,
                    const BlurSteps& how) {
-    constexpr int32_t kRun = 256;
+    constexpr int32_t kStrip = 256;
     const std::span<const BlurStep> steps = how.steps;
-    int32_t samples[kRun];
+    int32_t samples[kStrip];
     for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
-        for (int32_t x = part.destination.left; x < part.destination.right; x += kRun) {
-            const int32_t count = std::min(kRun, part.destination.right - x);
-            if (!how.mask.ReadRun(x, y, count, samples)) continue;
+        for (int32_t x = part.destination.left; x < part.destination.right; x += kStrip) {
+            const int32_t count = std::min(kStrip, part.destination.right - x);
+            if (!how.mask.ReadStrip(x, y, count, samples)) continue;
             int32_t lowest = samples[0], highest = samples[0];
             for (int32_t i = 1; i < count; ++i) {
                 lowest = std::min(lowest, samples[i]);

@@ -5,7 +5,7 @@
 #include "runtime/saturate.h"
 #include "strategies/box_blur.h"
 #include "tasks/mask_blend.h"
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 #include "tasks/masked_task.h"
 
 namespace pixora {

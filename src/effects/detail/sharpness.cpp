@@ -7,7 +7,7 @@
 #include "effects/detail/sharpness_planes.h"
 #include "effects/detail/sharpness_steps.h"
 #include "effects/detail/sharpness_task.h"
-#include "pixel/hsv_run.h"
+#include "pixel/change_strips.h"
 #include "pixel/working_space.h"
 #include "runtime/check.h"
 #include "runtime/saturate.h"
@@ -233,7 +233,7 @@ HRESULT CSharpness::ApplySharpeness(const PixelBuffer& in, const PixelBuffer& ou
         DbgLog("CSharpness : GetSharpnessOutput incorrect output mode \n");
         return S_OK;
     }
-    return ChangeRuns<INSTRUCTION_SETS(Sharpen)>(in, out, how);
+    return ChangeStrips<INSTRUCTION_SETS(Sharpen)>(in, out, how);
 }
 
 // ---- Tasks ----

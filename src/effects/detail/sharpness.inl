@@ -1,5 +1,5 @@
-// Lookups and branches do not come in vectors, so rows are taken in runs, one loop after another.
-constexpr int32_t kRun = 256;
+// Lookups and branches do not come in vectors, so rows are taken in strips, one loop after another.
+constexpr int32_t kStrip = 256;
 
 // Counts the edges of each range. Neighbours mostly belong to the same one.
 HRESULT CountEdges(const RegionPart& part, Plane<const uint16_t> luma, Plane<const int32_t> image,
@@ -7,12 +7,12 @@ HRESULT CountEdges(const RegionPart& part, Plane<const uint16_t> luma, Plane<con
     RangeCount& result = count.parts[part.index];
     const float ranges = 1.0f / static_cast<float>(count.nStep);
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        for (int32_t x = part.source.left; x < part.source.right; x += kRun) {
-            const int32_t run = std::min(kRun, part.source.right - x);
+        for (int32_t x = part.source.left; x < part.source.right; x += kStrip) {
+            const int32_t length = std::min(kStrip, part.source.right - x);
             const uint16_t* const L = luma.At(x, y);
             const int32_t* const blurred = image.At(x, y);
-            int32_t range[kRun], lowest = INT32_MAX, highest = 0;
-            for (int32_t i = 0; i < run; ++i) {
+            int32_t range[kStrip], lowest = INT32_MAX, highest = 0;
+            for (int32_t i = 0; i < length; ++i) {
                 const int32_t edge = std::abs(L[i] - blurred[i] / 10);
                 lowest = std::min(lowest, edge);
                 highest = std::max(highest, edge);
@@ -22,9 +22,9 @@ HRESULT CountEdges(const RegionPart& part, Plane<const uint16_t> luma, Plane<con
             result.nMinEdge = std::min(result.nMinEdge, lowest);
             result.nMaxEdge = std::max(result.nMaxEdge, highest);
             if (lowest / count.nStep == highest / count.nStep) {
-                result.Add(range[0], run);
+                result.Add(range[0], length);
             } else {
-                for (int32_t i = 0; i < run; ++i) result.Add(range[i], 1);
+                for (int32_t i = 0; i < length; ++i) result.Add(range[i], 1);
             }
         }
     }
@@ -55,22 +55,22 @@ HRESULT MapEdges(const RegionPart& part, Plane<const int32_t> image, Plane<uint1
                  const MaskCurve& curve) {
     const double highest = curve.nBoundary;
     for (int32_t y = part.destination.top; y < part.destination.bottom; ++y) {
-        for (int32_t x = part.destination.left; x < part.destination.right; x += kRun) {
-            const int32_t run = std::min(kRun, part.destination.right - x);
+        for (int32_t x = part.destination.left; x < part.destination.right; x += kStrip) {
+            const int32_t length = std::min(kStrip, part.destination.right - x);
             const int32_t* const edges = image.At(x, y);
             uint16_t* const out = mask.At(x, y);
-            int32_t index[kRun];
-            for (int32_t i = 0; i < run; ++i) {
+            int32_t index[kStrip];
+            for (int32_t i = 0; i < length; ++i) {
                 const double strength = std::abs(edges[i]) * curve.dScale;
                 index[i] = static_cast<int32_t>(std::min(strength, highest));
             }
-            for (int32_t i = 0; i < run; ++i) out[i] = static_cast<uint16_t>(curve.table[index[i]]);
+            for (int32_t i = 0; i < length; ++i) out[i] = static_cast<uint16_t>(curve.table[index[i]]);
         }
     }
     return S_OK;
 }
 
-// Replaces a run of lightness values by value(i).
+// Replaces a strip of lightness values by value(i).
 template <class Value>
 inline void Store(uint16_t* L, int32_t count, float highest, Value value) {
     for (int32_t i = 0; i < count; ++i) {
@@ -100,12 +100,12 @@ inline void SharpenLuma(uint16_t* __restrict L, const int32_t* __restrict edges,
     }
 }
 
-inline void Sharpen(const RowRun& run, const Sharpening& how) {
-    LumiRun lumi;
-    lumi.Read(run.pixels, run.count, how.nBoundary);
-    SharpenLuma(lumi.luma, how.edges.At(run.x, run.y), how.mask.first ? how.mask.At(run.x, run.y) : nullptr,
-                run.count, how);
-    if (how.nOutputMode == OUTPUT_COLOUR) return lumi.Write(run.pixels, run.count, how.nBoundary);
-    uint16_t* pixel = run.pixels;
-    for (int32_t i = 0; i < run.count; ++i, pixel += 4) std::fill_n(pixel, 3, lumi.luma[i]);
+inline void Sharpen(const RowStrip& strip, const Sharpening& how) {
+    LumiStrip lumi;
+    lumi.Read(strip.pixels, strip.count, how.nBoundary);
+    SharpenLuma(lumi.luma, how.edges.At(strip.x, strip.y),
+                how.mask.first ? how.mask.At(strip.x, strip.y) : nullptr, strip.count, how);
+    if (how.nOutputMode == OUTPUT_COLOUR) return lumi.Write(strip.pixels, strip.count, how.nBoundary);
+    uint16_t* pixel = strip.pixels;
+    for (int32_t i = 0; i < strip.count; ++i, pixel += 4) std::fill_n(pixel, 3, lumi.luma[i]);
 }

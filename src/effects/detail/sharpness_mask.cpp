@@ -73,8 +73,8 @@ HRESULT CMaskSharpnessAdjuster::ApplyMaskSharpness(const BlockWithMargin& block,
         CHECK_HR(GetLumiBlur(block.pixels.Sub(around), fRadius, nRadius, blurred.back().blur));
     }
     const PixelBuffer wanted = block.pixels.Sub(block.wanted);
-    return ChangeRuns<INSTRUCTION_SETS(SharpenThroughMasks)>(wanted, wanted, amounts.Sub(block.wanted),
-                                                             blurred, wanted.nChannelBoundary);
+    return ChangeStrips<INSTRUCTION_SETS(SharpenThroughMasks)>(wanted, wanted, amounts.Sub(block.wanted),
+                                                               blurred, wanted.nChannelBoundary);
 }
 
 TaskRows SharpnessMaskTasks() {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "tasks/masked_runs.h"
 #include "tasks/masked_setting.h"
+#include "tasks/masked_strips.h"
 #include "tasks/task_table.h"
 
 namespace pixora {

@@ -19,10 +19,10 @@ HRESULT TakeLuma(const RegionPart& part, Plane<const uint16_t> pixels, Plane<uin
         }
         return S_OK;
     }
-    LumiRun lumi;
+    LumiStrip lumi;
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
-        for (int32_t x = part.source.left; x < part.source.right; x += LumiRun::kMost) {
-            const int32_t count = std::min(LumiRun::kMost, part.source.right - x);
+        for (int32_t x = part.source.left; x < part.source.right; x += LumiStrip::kMost) {
+            const int32_t count = std::min(LumiStrip::kMost, part.source.right - x);
             lumi.Read(pixels.At(x, y), count, nBoundary);
             std::copy_n(lumi.luma, count, luma.At(x, y));
         }
@@ -30,13 +30,13 @@ HRESULT TakeLuma(const RegionPart& part, Plane<const uint16_t> pixels, Plane<uin
     return S_OK;
 }
 
-// The conversions of a run choose their own instruction set.
+// The conversions of a strip choose their own instruction set.
 template <auto kFunction>
 using Kernel = RegionKernel<Split::Rows, OneInstructionSet<kFunction>>;
 
 }  // namespace
 
-void LumiRun::Read(const uint16_t* pPixels, int32_t nCount, int32_t nBoundary) {
+void LumiStrip::Read(const uint16_t* pPixels, int32_t nCount, int32_t nBoundary) {
     if (nBoundary != kEightBits) {
         g_LABColorContext.RGBToLABRow(pPixels, luma, chroma1, chroma2, nCount);
         return;
@@ -52,7 +52,7 @@ void LumiRun::Read(const uint16_t* pPixels, int32_t nCount, int32_t nBoundary) {
     }
 }
 
-void LumiRun::Write(uint16_t* pPixels, int32_t nCount, int32_t nBoundary) const {
+void LumiStrip::Write(uint16_t* pPixels, int32_t nCount, int32_t nBoundary) const {
     if (nBoundary != kEightBits) {
         g_LABColorContext.LABToRGBRow(luma, chroma1, chroma2, pPixels, nCount);
         return;

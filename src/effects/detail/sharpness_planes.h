@@ -30,7 +30,7 @@ inline void SetScaledRadius(float& fRadius, float fScaled) {
 }
 
 // A piece of a row, small enough to stay in the cache between two conversions.
-struct LumiRun {
+struct LumiStrip {
     static constexpr int32_t kMost = 256;
 
     uint16_t luma[kMost];  // 0 to the largest sample

@@ -319,9 +319,9 @@ TEST(Sharpness, EightBitValuesGoThroughYUV) {
         const PixelBuffer luma = BufferOf({&nLuma, 1, 1, 1, 1});
         EXPECT_EQ(S_OK, RGBToLumiColorSpace(buffer, luma));
         EXPECT_EQ(c.nLuma, nLuma);
-        LumiRun run;
-        run.Read(pixel.data(), 1, 255);
-        run.Write(pixel.data(), 1, 255);
+        LumiStrip strip;
+        strip.Read(pixel.data(), 1, 255);
+        strip.Write(pixel.data(), 1, 255);
         EXPECT_EQ(c.after, pixel);
     }
 }

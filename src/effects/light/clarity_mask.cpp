@@ -1,7 +1,7 @@
 #include "effects/light/clarity_mask.h"
 
 #include "effects/light/clarity_weights.h"
-#include "pixel/colour_run.h"
+#include "pixel/colour_strip.h"
 #include "tasks/local_edit_task.h"
 
 #define PIXORA_INL "effects/light/clarity_mask.inl"
@@ -25,7 +25,7 @@ HRESULT CMaskClarityAdjuster::AdjustMaskClarity_Fast(const BlockWithMargin& bloc
         CHECK_HR(CreateScratchBuffer(part.around.Width(), part.around.Height(), 4, blur));
         CHECK_HR(GetBlur(pixels.Sub(part.around), block.nImgWidth, block.nImgHeight, blur));
         const PixelBuffer box = pixels.Sub(part.box);
-        CHECK_HR(ChangeRuns<INSTRUCTION_SETS(PushFromBlurThroughMasks)>(
+        CHECK_HR(ChangeStrips<INSTRUCTION_SETS(PushFromBlurThroughMasks)>(
             box, box, amounts.Sub(part.box), blur.Sub(part.BoxInAround()), weights, pixels.nChannelBoundary));
     }
     return S_OK;

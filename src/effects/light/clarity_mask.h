@@ -1,8 +1,8 @@
 #pragma once
 
 #include "effects/light/clarity.h"
-#include "tasks/masked_runs.h"
 #include "tasks/masked_setting.h"
+#include "tasks/masked_strips.h"
 #include "tasks/task_table.h"
 
 namespace pixora {

@@ -1,17 +1,18 @@
-inline void PushFromBlurThroughMasks(const RowRun& run, const MaskAmounts& amounts, const PixelBuffer& blur,
-                                     const ClarityWeights& weights, int32_t nBoundary) {
-    const int32_t count = run.count;
-    RunOf<> percent;
-    if (!amounts.Sum(run, percent)) return;
+inline void PushFromBlurThroughMasks(const RowStrip& strip, const MaskAmounts& amounts,
+                                     const PixelBuffer& blur, const ClarityWeights& weights,
+                                     int32_t nBoundary) {
+    const int32_t count = strip.count;
+    StripOf<> percent;
+    if (!amounts.Sum(strip, percent)) return;
     for (int32_t i = 0; i < count; ++i) percent[i] = StackedStrength(percent[i]);
 
-    ColourRun colours(run);
-    const ColourRun blurred({blur.At(run.x, run.y), count});
+    ColourStrip colours(strip);
+    const ColourStrip blurred({blur.At(strip.x, strip.y), count});
     const auto highest = static_cast<int32_t>(weights.Table().size()) - 1;
     for (int32_t c = 0; c < 3; ++c) {
-        RunOf<>& samples = colours.channels[c];
-        RunOf<> index;
-        RunOf<float> weight;
+        StripOf<>& samples = colours.channels[c];
+        StripOf<> index;
+        StripOf<float> weight;
         for (int32_t i = 0; i < count; ++i) index[i] = std::min(samples[i], highest);
         LookUp(weights.Table().data(), index, count, weight);
         for (int32_t i = 0; i < count; ++i) {
@@ -20,5 +21,5 @@ inline void PushFromBlurThroughMasks(const RowRun& run, const MaskAmounts& amoun
             samples[i] += percent[i] * detail / 200;
         }
     }
-    colours.Store(run, nBoundary);
+    colours.Store(strip, nBoundary);
 }

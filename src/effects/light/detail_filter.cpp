@@ -19,9 +19,9 @@ constexpr int32_t kCoarsestSide = 20;
 constexpr int32_t kSamples = CLightDetailFilter::kIntensity, kLuminance = kSamples, kPlanes = kSamples + 1;
 
 // Level 0 is never stored. It is made twice, a strip of one row at a time, which stays in the nearest cache.
-constexpr int32_t kRun = 512, kStripSize = kRun + 16;
+constexpr int32_t kColumns = 512, kStripSize = kColumns + 16;
 using Strip = float[kPlanes][kStripSize];
-using HalfStrip = float[kPlanes][kRun / 2];
+using HalfStrip = float[kPlanes][kColumns / 2];
 
 struct Extent {
     int32_t width = 0, height = 0;

@@ -54,8 +54,8 @@ HRESULT StoreSampleImages(const MVRECT& rect, const PixelSource& source, Plane<f
                           Plane<float> samples) {
     Strip strip;
     for (int32_t y = rect.top; y < rect.bottom; ++y) {
-        for (int32_t x = rect.left; x < rect.right; x += kRun) {
-            const int32_t count = std::min(kRun, rect.right - x);
+        for (int32_t x = rect.left; x < rect.right; x += kColumns) {
+            const int32_t count = std::min(kColumns, rect.right - x);
             Fetch(source, x, y, count, strip, 0);
             std::copy_n(strip[kLuminance], count, luminance.At(x, y));
             for (int32_t i = 0; i < count; ++i) {
@@ -95,8 +95,8 @@ HRESULT Reduce(const MVRECT& rect, const Source& source, const Extent& fine, con
     HalfStrip upper, lower;
     for (int32_t Y = rect.top; Y <= rect.bottom; ++Y) {
         const float scale = Y == 1 || 2 * Y >= fine.height ? 1.0f / 56 : 1.0f / 64;
-        for (int32_t X = rect.left; X < rect.right; X += kRun / 2) {
-            const int32_t count = std::min(kRun / 2, rect.right - X);
+        for (int32_t X = rect.left; X < rect.right; X += kColumns / 2) {
+            const int32_t count = std::min(kColumns / 2, rect.right - X);
             ReduceRow(source, fine, X, 2 * Y - 1, count, upper);
             ReduceRow(source, fine, X, 2 * Y, count, lower);
             for (int32_t p = 0; p < kPlanes; ++p) {
@@ -195,10 +195,10 @@ template <class Source, class Sink>
 HRESULT Collapse(const MVRECT& rect, const Source& source, const Extent& extent, const Level* coarse,
                  const Sink& sink) {
     Strip strip;
-    float filtered[kRun];
+    float filtered[kColumns];
     for (int32_t y = rect.top; y < rect.bottom; ++y) {
-        for (int32_t x = rect.left; x < rect.right; x += kRun) {
-            const int32_t count = std::min(kRun, rect.right - x);
+        for (int32_t x = rect.left; x < rect.right; x += kColumns) {
+            const int32_t count = std::min(kColumns, rect.right - x);
             Fetch(source, x, y, count, strip, 0);
             if (coarse) AddExpanded(*coarse, extent, x, y, count, strip);
             Blend(strip, count, filtered);

@@ -14,7 +14,7 @@ namespace {
 
 // Real is the precision of the version.
 template <class Real>
-struct MaskRun {
+struct MaskMaking {
     const Real* pLogTable;
     const uint32_t* pnMaskMapping;
     int32_t nBoundary;
@@ -51,13 +51,13 @@ HRESULT GetLumiGradientMask(const PixelBuffer& pixelBufferSrc, const MaskRadii& 
     if (!(fGradientMin < 0)) return E_INVALIDARG;
     const int32_t nWidth = pixelBufferSrc.nWidth, nHeight = pixelBufferSrc.nHeight;
     const int32_t nBoundary = std::min(pixelBufferSrc.nChannelBoundary, 65535);
-    MaskRun<Real> run{LightLogTable<Real>().data(), LightMaskTable(nBoundary).data(), nBoundary,
-                      fGradientMin};
+    MaskMaking<Real> making{LightLogTable<Real>().data(), LightMaskTable(nBoundary).data(), nBoundary,
+                            fGradientMin};
 
     OwnedPixelBuffer luminance, blurs[3];
     CHECK_HR(CreateScratchBuffer(nWidth, nHeight, 1, luminance));
     using Luminance = RegionKernel<Split::Rows, INSTRUCTION_SETS(GetLuminance<Real>)>;
-    CHECK_HR(Luminance::Run(pixelBufferSrc.View(), luminance.View(), run));
+    CHECK_HR(Luminance::Run(pixelBufferSrc.View(), luminance.View(), making));
 
     CFastBlurStrategy meanBlur;
     for (size_t i = 0; i < radii.size(); ++i) {
@@ -65,10 +65,10 @@ HRESULT GetLumiGradientMask(const PixelBuffer& pixelBufferSrc, const MaskRadii& 
         CHECK_HR(CreateScratchBuffer(nWidth, nHeight, 1, blurs[i]));
         CHECK_HR(
             meanBlur.BlurLuminance(luminance.pBuffer, blurs[i].pBuffer, nWidth, nHeight, nWidth, radii[i]));
-        run.blurs[i] = blurs[i].View();
+        making.blurs[i] = blurs[i].View();
     }
     using Gradient = RegionKernel<Split::Rows, INSTRUCTION_SETS(GetGradientMask<Real>)>;
-    return Gradient::Run(luminance.View(), pixelBufferMask.View(), run);
+    return Gradient::Run(luminance.View(), pixelBufferMask.View(), making);
 }
 
 template <class Radius>

@@ -18,9 +18,9 @@ inline float Third(float difference) {
 
 template <class Real>
 HRESULT GetLuminance(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
-                     const MaskRun<Real>& run) {
-    const uint32_t* const power = run.pnMaskMapping;
-    const int32_t boundary = run.nBoundary, count = part.source.Width();
+                     const MaskMaking<Real>& making) {
+    const uint32_t* const power = making.pnMaskMapping;
+    const int32_t boundary = making.nBoundary, count = part.source.Width();
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
         const PixelWords* const in = AsWords(source.At(part.source.left, y));
         uint16_t* const __restrict out = destination.At(part.source.left, y);
@@ -33,17 +33,17 @@ HRESULT GetLuminance(const RegionPart& part, Plane<const uint16_t> source, Plane
 
 template <class Real>
 HRESULT GetGradientMask(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
-                        const MaskRun<Real>& run) {
-    const uint32_t* const power = run.pnMaskMapping;
-    const Real* const logarithm = run.pLogTable;
-    const double boundary = run.nBoundary;
-    const float full = run.fGradientMin;
+                        const MaskMaking<Real>& making) {
+    const uint32_t* const power = making.pnMaskMapping;
+    const Real* const logarithm = making.pLogTable;
+    const double boundary = making.nBoundary;
+    const float full = making.fGradientMin;
     const int32_t left = part.source.left, count = part.source.Width();
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
         const uint16_t* const luminance = source.At(left, y);
-        const uint16_t* const small = run.blurs[0].At(left, y);
-        const uint16_t* const medium = run.blurs[1].At(left, y);
-        const uint16_t* const large = run.blurs[2].At(left, y);
+        const uint16_t* const small = making.blurs[0].At(left, y);
+        const uint16_t* const medium = making.blurs[1].At(left, y);
+        const uint16_t* const large = making.blurs[2].At(left, y);
         uint16_t* const __restrict out = destination.At(left, y);
         for (int32_t x = 0; x < count; ++x) {
             const Real own = logarithm[luminance[x]];

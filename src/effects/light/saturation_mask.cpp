@@ -1,5 +1,6 @@
 #include "effects/light/saturation_mask.h"
 
+#include "pixel/hsv_strip.h"
 #include "tasks/local_edit_task.h"
 
 #define PIXORA_INL "effects/light/saturation_mask.inl"
@@ -14,9 +15,9 @@ HRESULT CMaskSaturationAdjuster::AdjustMaskSaturation(const PixelBuffer& input, 
     const MaskAmounts amounts(masks, setting.vecMaskSetting, &SaturationSetting::nSaturation,
                               ShareRounding::Down);
     if (input.eColorSpace == SRGB_SPACE)
-        return ChangeRuns<INSTRUCTION_SETS(SaturateThroughMasksInSRGB)>(input, output, amounts);
+        return ChangeStrips<INSTRUCTION_SETS(SaturateThroughMasksInSRGB)>(input, output, amounts);
     CHECK_HR(NeedsWorkingSpace(input));
-    return ChangeRuns<INSTRUCTION_SETS(SaturateThroughMasks)>(input, output, amounts);
+    return ChangeStrips<INSTRUCTION_SETS(SaturateThroughMasks)>(input, output, amounts);
 }
 
 namespace {

@@ -1,6 +1,7 @@
 #include "effects/light/saturation_mask.h"
 
 #include "effects/colour/masked_testing.h"
+#include "pixel/hsv.h"
 #include "tasks/setting_testing.h"
 
 namespace pixora {

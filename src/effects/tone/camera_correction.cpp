@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "effects/tone/tone_adjusters.h"
-#include "pixel/hsv_run.h"
+#include "pixel/hsv_strip.h"
 #include "platform/vectors.h"
 #include "runtime/check.h"
 #include "tasks/effect_task.h"
@@ -59,7 +59,7 @@ HRESULT CCameraCorrect::ApplyCameraCorrectMapping(const PixelBuffer& in, const P
                                                   const CCameraCorrectTable& setting,
                                                   const CCameraCorrectData& data) const {
     CHECK_HR(Needs16Bits(in));
-    return ChangeRuns<INSTRUCTION_SETS(Correct)>(in, out, setting, data);
+    return ChangeStrips<INSTRUCTION_SETS(Correct)>(in, out, setting, data);
 }
 
 namespace {

@@ -1,6 +1,6 @@
-// Where the pixels of a run lie along one side of the grid.
+// Where the pixels of a strip lie along one side of the grid.
 struct Side {
-    Side(const RunOf<>& level, int32_t range, int32_t divisions, int32_t count) {
+    Side(const StripOf<>& level, int32_t range, int32_t divisions, int32_t count) {
         const float size = static_cast<float>(range) / divisions;
         for (int32_t i = 0; i < count; ++i) {
             cell[i] = std::min(static_cast<int32_t>(level[i] / size), divisions - 1);
@@ -8,8 +8,8 @@ struct Side {
         }
     }
 
-    RunOf<> cell;
-    RunOf<float> way;  // towards the next cell, from 0 to 1
+    StripOf<> cell;
+    StripOf<float> way;  // towards the next cell, from 0 to 1
 };
 
 // Each of a and b holds two pairs of numbers. Answers the pair between those of a, then that between those of
@@ -19,16 +19,17 @@ inline Float4 Between(Float4 a, Float4 b, float way) {
            __builtin_shufflevector(a, b, 2, 3, 6, 7) * way;
 }
 
-inline void Correct(const RowRun& run, const CCameraCorrectTable& setting, const CCameraCorrectData& data) {
-    const int32_t count = run.count;
+inline void Correct(const RowStrip& strip, const CCameraCorrectTable& setting,
+                    const CCameraCorrectData& data) {
+    const int32_t count = strip.count;
     const int32_t hues = setting.nHueDivisions, saturations = setting.nSatDivisions,
                   values = setting.nValDivisions;
-    HsvRun hsv(run);
+    HsvStrip hsv(strip);
     const Side h(hsv.H, kHueCircle, hues, count), s(hsv.S, kHsvFull, saturations, count),
         v(hsv.V, kHsvFull, values, count);
 
     // The last hue blends with the first, the last saturation with itself.
-    RunOf<> cell, nextByHue, stepBySaturation;
+    StripOf<> cell, nextByHue, stepBySaturation;
     for (int32_t i = 0; i < count; ++i) {
         const int32_t within = s.cell[i] * values + v.cell[i];
         cell[i] = h.cell[i] * saturations * values + within;
@@ -37,7 +38,7 @@ inline void Correct(const RowRun& run, const CCameraCorrectTable& setting, const
     }
 
     const Float4* const grid = data.grid.Data<Float4>();
-    RunOf<float> offset, factor;
+    StripOf<float> offset, factor;
     for (int32_t i = 0; i < count; ++i) {
         const Float4 own = Between(grid[cell[i]], grid[cell[i] + stepBySaturation[i]], v.way[i]);
         const Float4 next = Between(grid[nextByHue[i]], grid[nextByHue[i] + stepBySaturation[i]], v.way[i]);
@@ -53,5 +54,5 @@ inline void Correct(const RowRun& run, const CCameraCorrectTable& setting, const
         hsv.S[i] = static_cast<int32_t>(std::rint(saturation));
     }
     LookUp(data.pValueMappingTable, hsv.V, count, hsv.V);
-    hsv.Store(run.pixels);
+    hsv.Store(strip.pixels);
 }

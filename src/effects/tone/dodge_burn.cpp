@@ -3,7 +3,8 @@
 #include <cmath>
 
 #include "effects/tone/shift_curves.h"
-#include "pixel/colour_run.h"
+#include "pixel/colour_strip.h"
+#include "pixel/hsv_strip.h"
 #include "runtime/saturate.h"
 #include "strategies/mapping_rules.h"
 #include "tasks/local_edit_task.h"
@@ -58,7 +59,7 @@ HRESULT CMaskDodgeBurnAdjuster::AdjustMaskDodgeBurn(const PixelBuffer& input, co
         how.slots.push_back(
             {ShiftThrough(masks[i], entry.dExposure), ShiftThrough(masks[i], SaturationOf(entry))});
     }
-    return ChangeRuns<INSTRUCTION_SETS(DodgeAndBurn)>(input, output, how);
+    return ChangeStrips<INSTRUCTION_SETS(DodgeAndBurn)>(input, output, how);
 }
 
 TaskRows DodgeBurnTasks() {

@@ -1,18 +1,18 @@
-inline void DodgeAndBurn(const RowRun& run, const DodgeBurn& how) {
+inline void DodgeAndBurn(const RowStrip& strip, const DodgeBurn& how) {
     for (const Slot& slot : how.slots) {
-        RunOf<> shifts;
-        if (slot.exposure.Sum(run, shifts)) {
-            ColourRun colours(run);
-            ShiftLevels(how.exposureCurves, shifts, run.count, colours.channels);
-            colours.Store(run);
+        StripOf<> shifts;
+        if (slot.exposure.Sum(strip, shifts)) {
+            ColourStrip colours(strip);
+            ShiftLevels(how.exposureCurves, shifts, strip.count, colours.channels);
+            colours.Store(strip);
         }
-        if (slot.saturation.Sum(run, shifts)) {
-            HsvRun hsv(run);
-            ShiftLevels(how.saturationCurves, shifts, run.count, {&hsv.S, 1});
-            RunOf<PixelWords> colours;
-            std::copy_n(run.Words(), run.count, colours);
+        if (slot.saturation.Sum(strip, shifts)) {
+            HsvStrip hsv(strip);
+            ShiftLevels(how.saturationCurves, shifts, strip.count, {&hsv.S, 1});
+            StripOf<PixelWords> colours;
+            std::copy_n(strip.Words(), strip.count, colours);
             hsv.Store(reinterpret_cast<uint16_t*>(colours));
-            TakeColours(run, colours, shifts);
+            TakeColours(strip, colours, shifts);
         }
     }
 }

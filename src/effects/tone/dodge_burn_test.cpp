@@ -2,6 +2,7 @@
 
 #include "effects/colour/masked_testing.h"
 #include "effects/tone/shift_curves_testing.h"
+#include "pixel/hsv.h"
 #include "tasks/setting_testing.h"
 
 namespace pixora {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "effects/tone/exposure_task.h"
-#include "pixel/colour_run.h"
+#include "pixel/colour_strip.h"
 #include "pixel/look_up.h"
 #include "platform/prefetch.h"
 #include "platform/vectors.h"
@@ -16,7 +16,7 @@
 #include "runtime/round.h"
 #include "runtime/saturate.h"
 #include "strategies/mapping.h"
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 
 namespace pixora {
 namespace {
@@ -59,7 +59,7 @@ struct MaskedExposure {
 }  // namespace
 }  // namespace pixora
 
-#define PIXORA_INL "strategies/mapping_run.inl"
+#define PIXORA_INL "strategies/mapping_strip.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "strategies/hue_keeping.inl"
 #include "runtime/instruction_sets.inl"
@@ -107,8 +107,8 @@ HRESULT Expose(const PixelBuffer& input, const PixelBuffer& output, const Masked
         return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeEvenly)>::Run(input.View(), output.View(),
                                                                               data.table);
     }
-    return ChangeRuns<INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>(input, output, exposure,
-                                                                  bHasTable ? &data.table : nullptr);
+    return ChangeStrips<INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>(input, output, exposure,
+                                                                    bHasTable ? &data.table : nullptr);
 }
 
 template <class Unit, class Data>

@@ -9,10 +9,10 @@ inline Bgr KeepHue(Bgr pixel, Bgr exposed) {
 HRESULT ExposeEvenly(const RegionPart& part, Plane<const uint16_t> source, Plane<uint16_t> destination,
                      const ExposureTable& table) {
     const auto map = [&](int32_t, Bgr pixel) { return Bgr{table[pixel.b], table[pixel.g], table[pixel.r]}; };
-    const auto expose = [&](PixelRun& run, int32_t count, int32_t, int32_t) {
-        MapRun(run, count, map, [](Bgr pixel, Bgr exposed) { return KeepHue(pixel, exposed); });
+    const auto expose = [&](PixelStrip& strip, int32_t count, int32_t, int32_t) {
+        MapStrip(strip, count, map, [](Bgr pixel, Bgr exposed) { return KeepHue(pixel, exposed); });
     };
-    return ChangePixels(part, source, destination, expose, [&](const uint16_t* in, uint16_t* out) {
+    return ChangeSamples(part, source, destination, expose, [&](const uint16_t* in, uint16_t* out) {
         return MapKeepingHues<&AvoidHueShiftEX>(table.data(), table.nLastWithin, in, out);
     });
 }

@@ -1,7 +1,7 @@
-// Sends the levels of each channel of a run through the response to their pixel's amount.
-inline void Respond(const ExposureTables& tables, const RunOf<double>& amounts, int32_t count,
-                    std::span<RunOf<>> channels) {
-    RunOf<> limited, bends;
+// Sends the levels of each channel of a strip through the response to their pixel's amount.
+inline void Respond(const ExposureTables& tables, const StripOf<double>& amounts, int32_t count,
+                    std::span<StripOf<>> channels) {
+    StripOf<> limited, bends;
     int32_t lowest = 0, highest = -1;
     for (int32_t i = 0; i < count; ++i) {
         limited[i] = ExposureTables::Limited(amounts[i]);
@@ -9,17 +9,17 @@ inline void Respond(const ExposureTables& tables, const RunOf<double>& amounts, 
         lowest = std::min(lowest, limited[i]);
         highest = std::max(highest, limited[i]);
     }
-    RunOf<float> gains, toes = {};
+    StripOf<float> gains, toes = {};
     LookUp(tables.Gains(), limited, count, gains);
-    for (RunOf<>& samples : channels) {
-        RunOf<> levels, shoulders;
+    for (StripOf<>& samples : channels) {
+        StripOf<> levels, shoulders;
         int32_t brightest = 0;
         for (int32_t i = 0; i < count; ++i) {
             levels[i] = ExposureTables::Level(samples[i], gains[i]);
             shoulders[i] = std::min(levels[i], 65535);
             brightest = std::max(brightest, levels[i]);
         }
-        // Most runs need only one of the two.
+        // Most strips need only one of the two.
         if (highest >= 0) LookUp(tables.Shoulder(), shoulders, count, shoulders);
         if (lowest < 0 || brightest >= 65535) LookUp(tables.Toe(), samples, count, toes);
         for (int32_t i = 0; i < count; ++i) {
@@ -28,17 +28,17 @@ inline void Respond(const ExposureTables& tables, const RunOf<double>& amounts, 
     }
 }
 
-inline void Respond(const AmountTables& tables, const RunOf<double>& amounts, int32_t count,
-                    std::span<RunOf<>> channels) {
-    RunOf<> first;
-    RunOf<double> upperShares;
+inline void Respond(const AmountTables& tables, const StripOf<double>& amounts, int32_t count,
+                    std::span<StripOf<>> channels) {
+    StripOf<> first;
+    StripOf<double> upperShares;
     for (int32_t i = 0; i < count; ++i) {
         const AmountTables::Stretch stretch = tables.StretchOf(amounts[i]);
         first[i] = stretch.nFirst;
         upperShares[i] = stretch.dUpper;
     }
-    for (RunOf<>& samples : channels) {
-        RunOf<uint32_t> pairs;
+    for (StripOf<>& samples : channels) {
+        StripOf<uint32_t> pairs;
         for (int32_t i = 0; i < count; ++i) samples[i] += first[i];
         LookUp(tables.Pairs(), samples, count, pairs);
         for (int32_t i = 0; i < count; ++i) samples[i] = AmountTables::Blend(pairs[i], upperShares[i]);
@@ -47,13 +47,14 @@ inline void Respond(const AmountTables& tables, const RunOf<double>& amounts, in
 
 // Each pixel by the sum of what the masks give it. pEven, if there is one, serves where they give nothing.
 template <class Unit>
-void ExposeThroughMasks(const RowRun& run, const MaskedExposure<Unit>& exposure, const ExposureTable* pEven) {
-    const int32_t count = run.count;
-    RunOf<double> amounts;
+void ExposeThroughMasks(const RowStrip& strip, const MaskedExposure<Unit>& exposure,
+                        const ExposureTable* pEven) {
+    const int32_t count = strip.count;
+    StripOf<double> amounts;
     bool bCovered = false;
     for (const auto& [mask, amount] : exposure.layers) {
-        RunOf<> samples;
-        if (!mask.ReadRun(run.x, run.y, count, samples)) continue;
+        StripOf<> samples;
+        if (!mask.ReadStrip(strip.x, strip.y, count, samples)) continue;
         if (!std::exchange(bCovered, true)) std::fill_n(amounts, count, exposure.everywhere);
         for (int32_t i = 0; i < count; ++i)
             amounts[i] += Unit::Share(amount, samples[i], mask.nChannelBoundary);
@@ -61,17 +62,17 @@ void ExposeThroughMasks(const RowRun& run, const MaskedExposure<Unit>& exposure,
     if (!bCovered) {
         if (exposure.everywhere == 0) return;
         if (pEven) {
-            const Plane<uint16_t> row{run.pixels, count, 1, 0, 4};
+            const Plane<uint16_t> row{strip.pixels, count, 1, 0, 4};
             ExposeEvenly({row.Rect(), row.Rect()}, row, row, *pEven);
             return;
         }
         std::fill_n(amounts, count, exposure.everywhere);
     }
 
-    ColourRun exposed(run);
+    ColourStrip exposed(strip);
     Respond(exposure.tables, amounts, count, exposed.channels);
     auto& [blue, green, red] = exposed.channels;
-    PixelWords* const __restrict words = run.Words();
+    PixelWords* const __restrict words = strip.Words();
     for (int32_t i = 0; i < count; ++i) {
         const Bgr pixel{words[i].Blue(), words[i].Green(), words[i].Red()};
         const Bgr result = KeepHue(pixel, {blue[i], green[i], red[i]});

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "pixel/srgb_curve.h"
-#include "pixel/turned_run.h"
+#include "pixel/turned_strip.h"
 #include "runtime/check.h"
 #include "runtime/each_row.h"
 #include "tasks/effect_task.h"

@@ -1,10 +1,10 @@
-// Sends the levels of each channel of a run through the curve of their pixel's shift.
-inline void ShiftLevels(const ShiftCurves& curves, const RunOf<>& shifts, int32_t count,
-                        std::span<RunOf<>> channels) {
+// Sends the levels of each channel of a strip through the curve of their pixel's shift.
+inline void ShiftLevels(const ShiftCurves& curves, const StripOf<>& shifts, int32_t count,
+                        std::span<StripOf<>> channels) {
     constexpr int32_t kUnit = ShiftCurves::kUnit;
     const int32_t near = curves.nNear * kUnit, far = curves.nFar * kUnit, nLevels = curves.nLevels;
     const float perNear = 1.0f / curves.nNear, perFar = 1.0f / (curves.nFar - curves.nNear);
-    RunOf<> first, weights;
+    StripOf<> first, weights;
     for (int32_t i = 0; i < count; ++i) {
         const int32_t size = std::min(std::abs(shifts[i]), far);
         const bool bFar = size >= near;
@@ -13,9 +13,9 @@ inline void ShiftLevels(const ShiftCurves& curves, const RunOf<>& shifts, int32_
         const float way = static_cast<float>(bFar ? size - near : size) + 0.5f;
         weights[i] = static_cast<int32_t>(way * (bFar ? perFar : perNear));
     }
-    for (RunOf<>& levels : channels) {
-        RunOf<> index;
-        RunOf<uint32_t> pairs;
+    for (StripOf<>& levels : channels) {
+        StripOf<> index;
+        StripOf<uint32_t> pairs;
         for (int32_t i = 0; i < count; ++i) index[i] = first[i] + levels[i];
         LookUp(curves.pairs.data(), index, count, pairs);
         for (int32_t i = 0; i < count; ++i) {
@@ -26,10 +26,10 @@ inline void ShiftLevels(const ShiftCurves& curves, const RunOf<>& shifts, int32_
 }
 
 // Gives the pixels their shifted colours. Those that change in all three channels keep their hue.
-inline void StoreKeepingHue(ColourRun& shifted, const RowRun& run) {
-    const PixelWords* const __restrict words = run.Words();
+inline void StoreKeepingHue(ColourStrip& shifted, const RowStrip& strip) {
+    const PixelWords* const __restrict words = strip.Words();
     auto& [blue, green, red] = shifted.channels;
-    for (int32_t i = 0, count = run.count; i < count; ++i) {
+    for (int32_t i = 0, count = strip.count; i < count; ++i) {
         const Bgr was{words[i].Blue(), words[i].Green(), words[i].Red()}, now{blue[i], green[i], red[i]};
         const SortedPixel sorted(was, now);
         const bool bAllChange = (was.b != now.b) & (was.g != now.g) & (was.r != now.r);
@@ -39,5 +39,5 @@ inline void StoreKeepingHue(ColourRun& shifted, const RowRun& run) {
         green[i] = result.g;
         red[i] = result.r;
     }
-    shifted.Store(run);
+    shifted.Store(strip);
 }

@@ -4,7 +4,7 @@
 
 #include "effects/tone/shift_curves.h"
 #include "effects/tone/tone_adjusters.h"
-#include "pixel/colour_run.h"
+#include "pixel/colour_strip.h"
 #include "strategies/mapping_rules.h"
 #include "tasks/local_edit_task.h"
 
@@ -57,7 +57,7 @@ HRESULT AdjustInSRGB(const PixelBuffer& input, const PixelBuffer& output, std::s
         CHECK_HR(
             AddCurve(&CContrastAdjuster::SetContrast, entries[i].nContrast, masks[i], nBoundary, curves));
     }
-    return ChangeRuns<INSTRUCTION_SETS(AddCurves)>(input, output, curves, nBoundary);
+    return ChangeStrips<INSTRUCTION_SETS(AddCurves)>(input, output, curves, nBoundary);
 }
 
 struct CSetToneMask final
@@ -76,7 +76,7 @@ HRESULT CMaskToneAdjuster::AdjustMaskTone(const PixelBuffer& input, const PixelB
         const auto shift = [&](const CToneSetting& entry) { return entry.*amount * ShiftCurves::kUnit; };
         return ShiftedSlider{curves, {masks, entries, shift, ShareRounding::TowardsZero}};
     };
-    return ChangeRuns<INSTRUCTION_SETS(ShiftTones)>(
+    return ChangeStrips<INSTRUCTION_SETS(ShiftTones)>(
         input, output, slider(ShiftCurves::Brightness(), &CToneSetting::nBrightness),
         slider(ShiftCurves::Contrast(), &CToneSetting::nContrast));
 }

@@ -1,4 +1,4 @@
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 
 #include <gtest/gtest.h>
 

@@ -31,15 +31,15 @@ struct Turn {
     double dSine, dCosine;
 };
 
-// The four source pixels around each pixel of a run. Beyond the source its border repeats.
+// The four source pixels around each pixel of a strip. Beyond the source its border repeats.
 template <class Pixel>
-struct TurnedRun {
+struct TurnedStrip {
     // Steep turns read as many source rows at a time, which the cache holds.
     static constexpr int32_t kSize = 64;
 
     // The pixels from (left, j) on. rowOf(y) is the start of a source row.
     template <class RowOf>
-    [[gnu::always_inline]] TurnedRun(const Turn turn, RowOf rowOf, int32_t left, int32_t j, int32_t count)
+    [[gnu::always_inline]] TurnedStrip(const Turn turn, RowOf rowOf, int32_t left, int32_t j, int32_t count)
         : count(count) {
         const double lastColumn = turn.nLastColumn, lastRow = turn.nLastRow;
         int32_t column[kSize], nextColumn[kSize], row[kSize], nextRow[kSize];

@@ -1,12 +1,12 @@
-#include "strategies/mapping_run.inl"
+#include "strategies/mapping_strip.inl"
 
-// The mask under a run of pixels, with zeros behind it.
+// The mask under a strip of pixels, with zeros behind it.
 struct MaskBytes {
-    uint8_t bytes[PixelRun::kSize];
+    uint8_t bytes[PixelStrip::kSize];
 
     MaskBytes(const uint8_t* mask, int32_t count) {
-        if (count == PixelRun::kSize) {
-            std::memcpy(bytes, mask, PixelRun::kSize);
+        if (count == PixelStrip::kSize) {
+            std::memcpy(bytes, mask, PixelStrip::kSize);
         } else {
             std::fill(std::copy_n(mask, count, bytes), std::end(bytes), 0);
         }
@@ -19,23 +19,23 @@ struct MaskBytes {
 };
 
 // Moves each sample by its weight of the way that the tone curve says, and keeps the hue.
-inline void MoveTones(PixelRun& run, int32_t count, const MaskBytes& mask, const VignetteWeights& weights,
+inline void MoveTones(PixelStrip& strip, int32_t count, const MaskBytes& mask, const VignetteWeights& weights,
                       const float* moves, int32_t nBoundary) {
-    constexpr int32_t kSize = PixelRun::kSize;
+    constexpr int32_t kSize = PixelStrip::kSize;
     const auto highest = static_cast<float>(nBoundary);
     float weight[kSize], b[kSize], g[kSize], r[kSize];
     for (int32_t i = 0; i < count; ++i) {
         weight[i] = weights[mask.bytes[i]];
-        b[i] = moves[run.b[i]];
-        g[i] = moves[run.g[i]];
-        r[i] = moves[run.r[i]];
+        b[i] = moves[strip.b[i]];
+        g[i] = moves[strip.g[i]];
+        r[i] = moves[strip.r[i]];
     }
     for (int32_t i = 0; i < count; ++i) {
         const auto moved = [&](int32_t sample, float move) {
             return LimitedSample(static_cast<float>(sample) + (move * weight[i] + 0.5f), highest);
         };
-        const Bgr pixel = run.Get(i);
+        const Bgr pixel = strip.Get(i);
         const SortedPixel sorted(pixel, {moved(pixel.b, b[i]), moved(pixel.g, g[i]), moved(pixel.r, r[i])});
-        run.Set(i, sorted.MappedWithinTable(sorted.HueKeepingMid()));
+        strip.Set(i, sorted.MappedWithinTable(sorted.HueKeepingMid()));
     }
 }

@@ -1,4 +1,4 @@
-// What the engines have in common that change runs of pixels through masks.
+// What the engines have in common that change strips of pixels through masks.
 #pragma once
 
 #include <algorithm>
@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-#include "pixel/hsv_run.h"
+#include "pixel/change_strips.h"
 #include "tasks/mask_view.h"
 
 namespace pixora {
@@ -64,14 +64,15 @@ public:
     // The same, seen through a rectangle that lies inside the masks.
     MaskAmounts Sub(const MVRECT& rect) const;
 
-    // What all masks give to each pixel of a run. False: none covers any of them, and `sums` is not written.
+    // What all masks give to each pixel of a strip. False: none covers any of them, and `sums` is not
+    // written.
     template <class T>
-    [[gnu::always_inline]] bool Sum(const RowRun& run, RunOf<T>& __restrict sums) const {
-        const int32_t count = run.count;
+    [[gnu::always_inline]] bool Sum(const RowStrip& strip, StripOf<T>& __restrict sums) const {
+        const int32_t count = strip.count;
         bool bCovered = false;
         for (size_t n = 0; n < m_masks.size(); ++n) {
-            RunOf<> samples;
-            if (!m_masks[n].ReadRun(run.x, run.y, count, samples)) continue;
+            StripOf<> samples;
+            if (!m_masks[n].ReadStrip(strip.x, strip.y, count, samples)) continue;
             if (!std::exchange(bCovered, true)) std::fill_n(sums, count, T{0});
             const Term term = m_terms[n];
             for (int32_t i = 0; i < count; ++i) sums[i] += term.share.Of<T>(term.dAmount, samples[i]);

@@ -1,4 +1,4 @@
-#include "tasks/masked_runs.h"
+#include "tasks/masked_strips.h"
 
 #include "runtime/check.h"
 #include "runtime/rect.h"
