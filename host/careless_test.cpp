@@ -157,7 +157,7 @@ private:
         const HRESULT hr = pixels.rowsApart ? CALL(RegisterImageRatioChunk, kImage, size, ratio, &chunk)
                                             : CALL(RegisterImageRatio, kImage, size, ratio, &block);
         if (FAILED(hr)) return void(m_buffers[size] = {});
-        static_cast<CPixora&>(*m_engine).m_fnFindImage(kImage)->GetImage(size)->SetPixelsPerBlock(
+        static_cast<CPixora&>(*m_engine).FindImage(kImage)->GetImage(size)->SetPixelsPerBlock(
             block.nWidth * block.nHeight / m_dice.Any({1, 1, 2, 7}) + 1);
     }
 

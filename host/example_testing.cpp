@@ -77,7 +77,7 @@ Desk::Desk(const Source& full, const Source& half, const Variant& variant)
       m_editors{{m_photo, kFull, full}, {m_photo, kHalf, half}} {}
 
 CImage& Desk::Image(Size size) {
-    return *static_cast<CPixora&>(*m_engine).m_fnFindImage(kImageID)->GetImage(size);
+    return *static_cast<CPixora&>(*m_engine).FindImage(kImageID)->GetImage(size);
 }
 
 void Desk::Choose(const Way& way) {

@@ -128,7 +128,7 @@ struct Lab {
     }
     TaskList Tasks() {
         TaskList tasks;
-        const auto image = static_cast<CPixora&>(*engine).m_fnFindImage(1)->GetImage(1);
+        const auto image = static_cast<CPixora&>(*engine).FindImage(1)->GetImage(1);
         for (std::shared_ptr<CBaseTaskInfo> next; image->GetTask(uint32_t(tasks.size()), next) == S_OK;)
             tasks.push_back(next);
         return tasks;

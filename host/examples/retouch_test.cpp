@@ -125,7 +125,7 @@ public:
     }
 
     CImage& Buffer(Size size) {
-        return *static_cast<CPixora&>(Engine()).m_fnFindImage((*this)[size].ImageID())->GetImage(size);
+        return *static_cast<CPixora&>(Engine()).FindImage((*this)[size].ImageID())->GetImage(size);
     }
 
 private:

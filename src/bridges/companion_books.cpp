@@ -18,7 +18,7 @@ HRESULT Made(HRESULT hr, const void* pObject) {
 HRESULT CompanionBooks::Create(const CompanionRole& role, int32_t nEdition, void*& pObject) {
     const std::lock_guard lock(m_lock);
     Main* pMain = nullptr;
-    if (const HRESULT hr = m_fnFindIdleMain(role, nEdition, pMain); FAILED(hr)) return hr;
+    if (const HRESULT hr = FindIdleMain(role, nEdition, pMain); FAILED(hr)) return hr;
     void*& pOut = pMain->out[&role];
     void* pNew = nullptr;
     const HRESULT hr = pMain->pObject->QueryInterface(role.iid, &pNew);
@@ -29,7 +29,7 @@ HRESULT CompanionBooks::Create(const CompanionRole& role, int32_t nEdition, void
 HRESULT CompanionBooks::CreateMain(const CompanionRole& role, int32_t nEdition) {
     const std::lock_guard lock(m_lock);
     Main* pMain = nullptr;
-    return m_fnFindIdleMain(role, nEdition, pMain);
+    return FindIdleMain(role, nEdition, pMain);
 }
 
 void CompanionBooks::TakeBack(void* pObject) {
@@ -61,7 +61,7 @@ std::string CompanionBooks::m_fnGetLibraryName(int32_t nEdition) const {
     return CompanionPath(m_family.szName + std::to_string(nEdition) + ".dll");
 }
 
-HRESULT CompanionBooks::m_fnFindIdleMain(const CompanionRole& role, int32_t nEdition, Main*& pMain) {
+HRESULT CompanionBooks::FindIdleMain(const CompanionRole& role, int32_t nEdition, Main*& pMain) {
     const std::string path = m_fnGetLibraryName(nEdition);
     Library& library = m_mapLibrary[path];
     if (!library.module) library.module = LoadCompanion(path);
@@ -77,7 +77,7 @@ HRESULT CompanionBooks::m_fnFindIdleMain(const CompanionRole& role, int32_t nEdi
     }
     library.mains.reserve(library.mains.size() + 1);  // so that no object is lost for want of memory
     void* pObject = nullptr;
-    if (const HRESULT hr = m_fnCreateMain(library.module, pObject); FAILED(hr)) {
+    if (const HRESULT hr = MakeMain(library.module, pObject); FAILED(hr)) {
         DbgLog("[Create%s] p%s Null", role.szName, m_family.szName);
         return hr;
     }
@@ -85,7 +85,7 @@ HRESULT CompanionBooks::m_fnFindIdleMain(const CompanionRole& role, int32_t nEdi
     return S_OK;
 }
 
-HRESULT CompanionBooks::m_fnCreateMain(platform::Module module, void*& pObject) const {
+HRESULT CompanionBooks::MakeMain(platform::Module module, void*& pObject) const {
     const auto getClassObject = platform::FindEntry<decltype(DllGetClassObject)>(module, "DllGetClassObject");
     if (!getClassObject) return E_FAIL;
     void* pAnswer = nullptr;

@@ -63,8 +63,8 @@ private:
     };
 
     std::string m_fnGetLibraryName(int32_t nEdition) const;
-    HRESULT m_fnFindIdleMain(const CompanionRole& role, int32_t nEdition, Main*& pMain);
-    HRESULT m_fnCreateMain(platform::Module module, void*& pObject) const;
+    HRESULT FindIdleMain(const CompanionRole& role, int32_t nEdition, Main*& pMain);
+    HRESULT MakeMain(platform::Module module, void*& pObject) const;
 
     const CompanionFamily& m_family;
     std::mutex m_lock;

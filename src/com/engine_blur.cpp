@@ -18,7 +18,7 @@ HRESULT ReleaseLensBlur(CImage* pImage) {
 
 HRESULT CPixora::ReleaseLensBlurBuffers(int32_t lImageID, int32_t lBufferID) {
     const HostCall call(__func__, lImageID, lBufferID);
-    return call.Run([&] { return m_fnWithBuffer(call, lImageID, lBufferID, ReleaseLensBlur); });
+    return call.Run([&] { return WithBuffer(call, lImageID, lBufferID, ReleaseLensBlur); });
 }
 
 HRESULT CPixora::ReleaseAllLensBlurBuffers() {

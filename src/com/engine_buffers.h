@@ -25,8 +25,8 @@ private:
 };
 
 template <class Work>
-HRESULT CPixora::m_fnWithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work) {
-    const auto pMasterImage = m_fnFindImage(lImageID);
+HRESULT CPixora::WithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work) {
+    const auto pMasterImage = FindImage(lImageID);
     if (!pMasterImage) return UnknownPicture(lImageID);
     const auto pImage = pMasterImage->GetImage(lBufferID);
     if (pImage) return work(pImage.get());

@@ -95,7 +95,7 @@ void CPixora::m_fnReadRegistry() {
            static_cast<int>(reinterpret_cast<intptr_t>(&s_wszDebugImagePath)));
 }
 
-void CPixora::m_fnApplyRegistry() {
+void CPixora::ApplyRegistry() {
     for (const ConfigRow& row : s_config) {
         if (!row.IsFixed()) continue;
         m_PropertyBlock[row.eEntry] = row.nStored;
@@ -113,22 +113,22 @@ HRESULT CPixora::ConfigProperty(int32_t nPropertyID, uint32_t cbValue, const voi
         int32_t nValue = 0;
         const bool bValid = IsPropertyID(nPropertyID) && cbValue == sizeof(nValue);
         if (bValid) std::memcpy(&nValue, pValue, sizeof(nValue));
-        if (bValid && nPropertyID == PROPERTY_THREAD_AFFINITY) return m_fnSetThreadAffinity(nValue);
-        if (bValid && nPropertyID == PROPERTY_MAX_THREADS) return m_fnSetMaxThreads(nValue);
+        if (bValid && nPropertyID == PROPERTY_THREAD_AFFINITY) return SetThreadAffinity(nValue);
+        if (bValid && nPropertyID == PROPERTY_MAX_THREADS) return SetMaxThreads(nValue);
 
         const std::lock_guard configLock(m_csConfig);
-        if (bValid) m_fnSetProperty(nPropertyID, nValue);
-        m_fnApplyProperties();
+        if (bValid) SetProperty(nPropertyID, nValue);
+        ApplyProperties();
         call.LogEnd();
         if (bValid) return S_OK;
         return IsPropertyID(nPropertyID) ? E_FAIL : E_INVALIDARG;
     });
 }
 
-void CPixora::m_fnSetProperty(int32_t nPropertyID, int32_t nValue) {
+void CPixora::SetProperty(int32_t nPropertyID, int32_t nValue) {
     if (nPropertyID == PROPERTY_ALL_CACHES) {
         for (const int32_t nID : {PROPERTY_CACHE_IMAGE, PROPERTY_CACHE_DATA, PROPERTY_FAST_MASK})
-            m_fnSetProperty(nID, nValue);
+            SetProperty(nID, nValue);
         return;
     }
     if (nPropertyID == PROPERTY_OPENCL_LEVEL) g_nOCLDevVersion = nValue;
@@ -144,7 +144,7 @@ void CPixora::m_fnSetProperty(int32_t nPropertyID, int32_t nValue) {
     if (m_PropertyBlock[RUN_OPENCL] && !m_OclShare) m_OclShare.emplace();
 }
 
-void CPixora::m_fnApplyProperties() {
+void CPixora::ApplyProperties() {
     std::unique_lock lock(m_csState);
     const PropertyBlock properties = m_PropertyBlock;
     const auto images = m_mapImage;
@@ -152,7 +152,7 @@ void CPixora::m_fnApplyProperties() {
     for (const auto& image : images) image.second->ApplyProperty(properties);
 }
 
-HRESULT CPixora::m_fnSetThreadAffinity(uint32_t nMask) {
+HRESULT CPixora::SetThreadAffinity(uint32_t nMask) {
     DbgLog("[ThreadPool] Set Thread Affinity Mask (%d)", static_cast<int>(nMask));
     std::shared_ptr<CThreadPool> pool;
     if (g_ThreadPoolPtr.GetByOwner(ServiceOwner(), pool)) {
@@ -169,7 +169,7 @@ HRESULT CPixora::m_fnSetThreadAffinity(uint32_t nMask) {
     return S_OK;
 }
 
-HRESULT CPixora::m_fnSetMaxThreads(int32_t nCount) {
+HRESULT CPixora::SetMaxThreads(int32_t nCount) {
     DbgLog("[ThreadPool] Set ThreadPool Max Count (%d)", nCount);
     std::shared_ptr<CThreadPool> pool;
     if (!g_ThreadPoolPtr.GetByOwner(ServiceOwner(), pool)) return S_OK;

@@ -30,12 +30,12 @@ HRESULT PaintWarning(const HostRows& input, const HostRows& output, const MVRECT
 // ---- Buffers with their edits ----
 
 template <class Detect>
-HRESULT CPixora::m_fnDetect(const HostCall& call, const char* szName, int32_t lImageID, int32_t lBufferID,
-                            TrTaskInfo* pTaskInfo, Detect detect) {
+HRESULT CPixora::AnswerDetection(const HostCall& call, const char* szName, int32_t lImageID,
+                                 int32_t lBufferID, TrTaskInfo* pTaskInfo, Detect detect) {
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
         const std::lock_guard engineLock(m_csLock);
-        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             const PerformanceRun performance(lImageID, lBufferID);
             const double start = platform::Seconds();
             CHECK_HR(detect(*pImage, *pTaskInfo));
@@ -49,30 +49,32 @@ HRESULT CPixora::m_fnDetect(const HostCall& call, const char* szName, int32_t lI
 }
 
 HRESULT CPixora::Detect_Redeye(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), "Detect Red eye", lImageID, lBufferID, pTaskInfo, DetectRedeye);
+    return AnswerDetection(HostCall(__func__), "Detect Red eye", lImageID, lBufferID, pTaskInfo,
+                           DetectRedeye);
 }
 
 HRESULT CPixora::Detect_CloneHeal(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), nullptr, lImageID, lBufferID, pTaskInfo, DetectCloneHeal);
+    return AnswerDetection(HostCall(__func__), nullptr, lImageID, lBufferID, pTaskInfo, DetectCloneHeal);
 }
 
 HRESULT CPixora::Detect_AutoTone(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), "Detect Auto Tone", lImageID, lBufferID, pTaskInfo, DetectAutoTone);
+    return AnswerDetection(HostCall(__func__), "Detect Auto Tone", lImageID, lBufferID, pTaskInfo,
+                           DetectAutoTone);
 }
 
 HRESULT CPixora::Detect_AutoWB(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), "Detect Auto WB", lImageID, lBufferID, pTaskInfo,
-                      DetectColorTemperature);
+    return AnswerDetection(HostCall(__func__), "Detect Auto WB", lImageID, lBufferID, pTaskInfo,
+                           DetectColorTemperature);
 }
 
 HRESULT CPixora::Detect_AutoDenoise(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), "Detect Auto Denoise", lImageID, lBufferID, pTaskInfo,
-                      DetectAutoDenoise);
+    return AnswerDetection(HostCall(__func__), "Detect Auto Denoise", lImageID, lBufferID, pTaskInfo,
+                           DetectAutoDenoise);
 }
 
 HRESULT CPixora::Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return m_fnDetect(HostCall(__func__), "Detect Auto Saturation", lImageID, lBufferID, pTaskInfo,
-                      DetectAutoSaturation);
+    return AnswerDetection(HostCall(__func__), "Detect Auto Saturation", lImageID, lBufferID, pTaskInfo,
+                           DetectAutoSaturation);
 }
 
 // Tone is chosen for the picture with its white balance, and saturation for that with both.
@@ -95,7 +97,8 @@ HRESULT CPixora::Detect_AutoSettings(int32_t lImageID, int32_t lBufferID, TrTask
         answer.saturationSetting = tmpTaskInfo.saturationSetting;
         return S_OK;
     };
-    return m_fnDetect(HostCall(__func__), "Detect Auto Settings", lImageID, lBufferID, pTaskInfo, detect);
+    return AnswerDetection(HostCall(__func__), "Detect Auto Settings", lImageID, lBufferID, pTaskInfo,
+                           detect);
 }
 
 // ---- The host's own pixels ----

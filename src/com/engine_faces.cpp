@@ -46,7 +46,7 @@ HRESULT CPixora::Query_FinalFeaturePoints(int32_t lImageID, int32_t lBufferID, F
                                           int32_t nFaceID) {
     const HostCall call(__func__, lImageID, lBufferID);
     return call.Run([&] {
-        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             CHECK_PTR(pFPTs);
             return pImage->WithRenderer([&](Renderer& renderer, const RenderRequest&) {
                 const auto& faces = renderer.Services().buffer.Get<CFeaturePointsAdjuster>();

@@ -7,21 +7,21 @@
 
 namespace pixora {
 
-std::shared_ptr<CMasterImage> CPixora::m_fnFindImage(int32_t lImageID) {
+std::shared_ptr<CMasterImage> CPixora::FindImage(int32_t lImageID) {
     const std::lock_guard lock(m_csState);
     const auto found = m_mapImage.find(lImageID);
     return found == m_mapImage.end() ? nullptr : found->second;
 }
 
 template <class Buffer>
-HRESULT CPixora::m_fnSetImage(const HostCall& call, int32_t lImageID, const Buffer* pBufferData,
-                              float fScale) {
+HRESULT CPixora::RegisterImage(const HostCall& call, int32_t lImageID, const Buffer* pBufferData,
+                               float fScale) {
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pBufferData);
         CHECK_HR(CheckRecord(*pBufferData));
         if (!IsScale(fScale)) return E_INVALIDARG;
         const std::lock_guard engineLock(m_csLock);
-        if (m_fnFindImage(lImageID)) {
+        if (FindImage(lImageID)) {
             DbgLog("There is a picture (%d) already.", lImageID);
             return E_INVALIDARG;
         }
@@ -37,22 +37,22 @@ HRESULT CPixora::m_fnSetImage(const HostCall& call, int32_t lImageID, const Buff
 }
 
 HRESULT CPixora::SetImage(int32_t lImageID, const BufferData* pBufferData, const float& fScale) {
-    return m_fnSetImage(HostCall(__func__, lImageID), lImageID, pBufferData, fScale);
+    return RegisterImage(HostCall(__func__, lImageID), lImageID, pBufferData, fScale);
 }
 
 HRESULT CPixora::SetImageChunk(int32_t lImageID, const BufferDataChunk* pBufferData, const float& fScale) {
-    return m_fnSetImage(HostCall(__func__, lImageID), lImageID, pBufferData, fScale);
+    return RegisterImage(HostCall(__func__, lImageID), lImageID, pBufferData, fScale);
 }
 
 template <class Buffer>
-HRESULT CPixora::m_fnRegisterRatio(const HostCall& call, int32_t lImageID, int32_t lBufferID, float fRatio,
-                                   const Buffer* pRatioBuffer) {
+HRESULT CPixora::RegisterRatio(const HostCall& call, int32_t lImageID, int32_t lBufferID, float fRatio,
+                               const Buffer* pRatioBuffer) {
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pRatioBuffer);
         CHECK_HR(CheckRecord(*pRatioBuffer));
         BindServices(ServiceOwner());
         const std::lock_guard engineLock(m_csLock);
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) {
             DbgLog("RegisterImageRatio image fail, cannot find image (%d)!", lImageID);
             return E_INVALIDARG;
@@ -64,20 +64,18 @@ HRESULT CPixora::m_fnRegisterRatio(const HostCall& call, int32_t lImageID, int32
 
 HRESULT CPixora::RegisterImageRatio(int32_t lImageID, int32_t lBufferID, float fRatio,
                                     const BufferData* pRatioBuffer) {
-    return m_fnRegisterRatio(HostCall(__func__, lImageID, lBufferID), lImageID, lBufferID, fRatio,
-                             pRatioBuffer);
+    return RegisterRatio(HostCall(__func__, lImageID, lBufferID), lImageID, lBufferID, fRatio, pRatioBuffer);
 }
 
 HRESULT CPixora::RegisterImageRatioChunk(int32_t lImageID, int32_t lBufferID, float fRatio,
                                          const BufferDataChunk* pRatioBuffer) {
-    return m_fnRegisterRatio(HostCall(__func__, lImageID, lBufferID), lImageID, lBufferID, fRatio,
-                             pRatioBuffer);
+    return RegisterRatio(HostCall(__func__, lImageID, lBufferID), lImageID, lBufferID, fRatio, pRatioBuffer);
 }
 
 HRESULT CPixora::UnregisterImageRatio(int32_t lImageID, int32_t lBufferID) {
     return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
         const std::lock_guard engineLock(m_csLock);
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) {
             DbgLog("UnregisterImageRatio image fail, cannot find image (%d)!", lImageID);
             return E_INVALIDARG;

@@ -6,7 +6,7 @@ namespace pixora {
 
 HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const BaseMaskInfo* pMaskInfo) {
     return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMaskInfo);
         CHECK_HR(CheckRecord(*pMaskInfo));
@@ -18,7 +18,7 @@ HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const 
 HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const EffectInfo* pEffectInfo) {
     const HostCall call(__func__, lImageID, lBufferID);
     return call.Run([&] {
-        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             CHECK_PTR(pEffectInfo);
             CHECK_HR(CheckRecord(*pEffectInfo));
             CHECK_HR(pImage->AddEffectInfo(*pEffectInfo));
@@ -29,7 +29,7 @@ HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const 
 
 HRESULT CPixora::Image_ClearAllEffectInfo(int32_t lImageID, int32_t lBufferID) {
     return HostCall(__func__, lImageID, lBufferID).Run([&] {
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         return pMasterImage ? LOG_HR(pMasterImage->ClearAllEffectInfo(lBufferID)) : UnknownPicture(lImageID);
     });
 }
@@ -37,7 +37,7 @@ HRESULT CPixora::Image_ClearAllEffectInfo(int32_t lImageID, int32_t lBufferID) {
 HRESULT CPixora::Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID, int32_t effectID,
                                        const void* pParam) {
     return HostCall(__func__, lImageID, lBufferID).Run([&] {
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         return pMasterImage ? LOG_HR(pMasterImage->ClearEffectInfo(lBufferID, effectID, pParam))
                             : UnknownPicture(lImageID);
     });
@@ -46,7 +46,7 @@ HRESULT CPixora::Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID, int3
 HRESULT CPixora::Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID,
                                        const BaseMaskClearInfo* pMaskClearInfo) {
     return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMaskClearInfo);
         CHECK_HR(pMasterImage->ClearEffectInfo(lBufferID, *pMaskClearInfo));

@@ -14,7 +14,7 @@ const CWarpingContainer& WarpsOf(CMasterImage& image) {
 
 HRESULT CPixora::Mesh_QueryMeshTable(int32_t lImageID, MeshTableInfo* pMeshTable) {
     return HostCall(__func__).RunToEnd([&]() -> HRESULT {
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshTable);
         CHECK_HR(CheckRecord(*pMeshTable));
@@ -25,7 +25,7 @@ HRESULT CPixora::Mesh_QueryMeshTable(int32_t lImageID, MeshTableInfo* pMeshTable
 HRESULT CPixora::Mesh_QueryValidMeshPoint(int32_t lImageID, int32_t nWarpMeshID, int32_t nRadius,
                                           MeshPoint* pMeshPoint) {
     return HostCall(__func__).RunToEnd([&]() -> HRESULT {
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshPoint);
         return WarpsOf(*pMasterImage)
@@ -36,7 +36,7 @@ HRESULT CPixora::Mesh_QueryValidMeshPoint(int32_t lImageID, int32_t nWarpMeshID,
 HRESULT CPixora::Mesh_IsEnableAddMeshPoint(int32_t lImageID, int32_t nWarpMeshID, const MeshPoint* pMeshPoint,
                                            int32_t nRadius, int32_t* pbIsEnable) {
     return HostCall(__func__).RunToEnd([&]() -> HRESULT {
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshPoint);
         CHECK_PTR(pbIsEnable);

@@ -12,7 +12,7 @@ CPixora::CPixora(IUnknown* pOuter)
     const HostCall call(__func__);
     call.LogEntry();
     AcquireServices(ServiceOwner());
-    m_fnApplyRegistry();
+    ApplyRegistry();
     call.LogEnd();
 }
 

@@ -270,7 +270,7 @@ public:
     HRESULT ManualBrush_AddPoint(int32_t x, int32_t y, int32_t nRadius, uint8_t bNewStroke, uint8_t bPaint,
                                  const BufferData* pOutput) override;
 
-    std::shared_ptr<CMasterImage> m_fnFindImage(int32_t lImageID);  // null for an unknown identifier
+    std::shared_ptr<CMasterImage> FindImage(int32_t lImageID);  // null for an unknown identifier
 
 private:
     explicit CPixora(IUnknown* pOuter);
@@ -281,24 +281,24 @@ private:
     // ---- Configuration ----
 
     static void m_fnReadRegistry();
-    void m_fnApplyRegistry();
-    void m_fnSetProperty(int32_t nPropertyID, int32_t nValue);
-    void m_fnApplyProperties();
-    HRESULT m_fnSetThreadAffinity(uint32_t nMask);
-    HRESULT m_fnSetMaxThreads(int32_t nCount);
+    void ApplyRegistry();
+    void SetProperty(int32_t nPropertyID, int32_t nValue);
+    void ApplyProperties();
+    HRESULT SetThreadAffinity(uint32_t nMask);
+    HRESULT SetMaxThreads(int32_t nCount);
 
     // ---- Images ----
 
     template <class Buffer>
-    HRESULT m_fnSetImage(const HostCall& call, int32_t lImageID, const Buffer* pBufferData, float fScale);
+    HRESULT RegisterImage(const HostCall& call, int32_t lImageID, const Buffer* pBufferData, float fScale);
     template <class Buffer>
-    HRESULT m_fnRegisterRatio(const HostCall& call, int32_t lImageID, int32_t lBufferID, float fRatio,
-                              const Buffer* pRatioBuffer);
+    HRESULT RegisterRatio(const HostCall& call, int32_t lImageID, int32_t lBufferID, float fRatio,
+                          const Buffer* pRatioBuffer);
 
     // Answers work(pImage) for a buffer, which lives on meanwhile even if another thread releases its
     // picture. It stands in engine_buffers.h.
     template <class Work>
-    HRESULT m_fnWithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work);
+    HRESULT WithBuffer(const HostCall& call, int32_t lImageID, int32_t lBufferID, Work work);
 
     // ---- Tasks ----
 
@@ -306,12 +306,12 @@ private:
     HRESULT m_fnSourceFilter(const TrTaskInfo& info, TaskList& vecPtrTaskInfos, TaskList& vecPtrInfoTasks);
 
     template <class Take>
-    HRESULT m_fnAnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take take);
+    HRESULT AnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take take);
 
     // Answers detect(image, record) while nothing renders, and records its time if it has a name.
     template <class Detect>
-    HRESULT m_fnDetect(const HostCall& call, const char* szName, int32_t lImageID, int32_t lBufferID,
-                       TrTaskInfo* pTaskInfo, Detect detect);
+    HRESULT AnswerDetection(const HostCall& call, const char* szName, int32_t lImageID, int32_t lBufferID,
+                            TrTaskInfo* pTaskInfo, Detect detect);
 
     CEffectHandler m_EffectHandler;  // must outlive the images
     const std::unique_ptr<CSelectionHandler> m_SelectionHandler;

@@ -104,7 +104,7 @@ HRESULT QueryToneCurveTATMapInfo(CImage& image, int32_t x, int32_t y, PixelInfo&
         CHECK_PTR(pRecord);                                                                               \
         const HostCall call(__func__);                                                                    \
         const auto ask = [&](CImage* pImage) { return LOG_HR(query(*pImage, x, y, *pRecord)); };          \
-        return Guarded([&] { return m_fnWithBuffer(call, lImageID, lBufferID, ask); });                   \
+        return Guarded([&] { return WithBuffer(call, lImageID, lBufferID, ask); });                       \
     }
 
 PIXEL_QUERY(Query_ColorTemperature, TrTaskInfo, QueryColorTemperature)
@@ -139,7 +139,7 @@ HRESULT CPixora::Query_PerformanceInfo(int32_t lImageID, int32_t lBufferID, uint
         return S_OK;
     };
     const HostCall call(__func__);
-    return Guarded([&] { return m_fnWithBuffer(call, lImageID, lBufferID, copy); });
+    return Guarded([&] { return WithBuffer(call, lImageID, lBufferID, copy); });
 }
 
 HRESULT CPixora::CompareEffectVersion(const int32_t* nEffectID_Ori, const int32_t* nEffectVer_Ori,

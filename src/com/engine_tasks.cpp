@@ -28,7 +28,7 @@ HRESULT CPixora::Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) {
     return call.Run([&] {
         const std::lock_guard engineLock(m_csLock);
         BindServices(ServiceOwner());
-        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             CHECK_HR(pImage->StartRunAllTask());
             const PerformanceRun performance(lImageID, lBufferID);
             if (s_lEnablePerf) g_PerformanceCenter.Flush();
@@ -42,7 +42,7 @@ HRESULT CPixora::Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI regio
     return call.Run([&]() -> HRESULT {
         if (!std::isfinite(region.angle)) return E_INVALIDARG;  // the render checks the rest
         const std::lock_guard engineLock(m_csLock);
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         const PerformanceRun performance(lImageID, lBufferID);
         const HRESULT hr = LOG_HR(pMasterImage->RunAllTask(lBufferID, region));
@@ -53,7 +53,7 @@ HRESULT CPixora::Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI regio
 
 HRESULT CPixora::Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) {
     return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
-        const auto pMasterImage = m_fnFindImage(lImageID);
+        const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_HR(pMasterImage->CancelRunAllTask(lBufferID));
         return S_OK;
@@ -66,7 +66,7 @@ HRESULT CPixora::Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTas
     const HostCall call(__func__, lImageID, lBufferID);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
-        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             TaskList vecPtrTaskInfos, vecPtrInfoTasks;
             CHECK_HR(m_fnSourceFilter(*pTaskInfo, vecPtrTaskInfos, vecPtrInfoTasks));
             CHECK_HR(pImage->PushTasks(vecPtrTaskInfos, vecPtrInfoTasks));
@@ -79,7 +79,7 @@ HRESULT CPixora::Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* 
     const HostCall call(__func__);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
-        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
             CHECK_HR(pImage->PopTask(ptrTaskInfo));
             if (ptrTaskInfo) CHECK_HR(ptrTaskInfo->GetTrTaskInfo(*pTaskInfo));
@@ -92,7 +92,7 @@ HRESULT CPixora::Image_GetTask(int32_t lImageID, int32_t lBufferID, uint32_t ind
     const HostCall call(__func__);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
-        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
             CHECK_HR(pImage->GetTask(index, ptrTaskInfo));
             CHECK_HR(ptrTaskInfo->GetTrTaskInfo(*pTaskInfo));
@@ -105,7 +105,7 @@ HRESULT CPixora::Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t b
                                  uint32_t endIndex) {
     const HostCall call(__func__);
     return call.Run([&] {
-        return m_fnWithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             CHECK_HR(pImage->EraseTask(beginIndex, endIndex));
             return S_OK;
         });
@@ -115,7 +115,7 @@ HRESULT CPixora::Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t b
 HRESULT CPixora::Image_ClearTask(int32_t lImageID, int32_t lBufferID) {
     const HostCall call(__func__, lImageID, lBufferID);
     return call.Run([&] {
-        return m_fnWithBuffer(call, lImageID, lBufferID, [](CImage* pImage) -> HRESULT {
+        return WithBuffer(call, lImageID, lBufferID, [](CImage* pImage) -> HRESULT {
             CHECK_HR(pImage->ClearTask());
             return S_OK;
         });
@@ -138,7 +138,7 @@ HRESULT CPixora::PushTask(const TrTaskInfo* pTaskInfo) {
 
 // take(task) finds the task in the list.
 template <class Take>
-HRESULT CPixora::m_fnAnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take take) {
+HRESULT CPixora::AnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take take) {
     return call.RunToEnd([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
         std::shared_ptr<CBaseTaskInfo> ptrTaskInfo;
@@ -152,13 +152,13 @@ HRESULT CPixora::m_fnAnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Tak
 }
 
 HRESULT CPixora::PopTask(TrTaskInfo* pTaskInfo) {
-    return m_fnAnswerTask(HostCall(__func__), pTaskInfo,
-                          [&](auto& ptrTaskInfo) { return m_TaskManager.PopTask(ptrTaskInfo); });
+    return AnswerTask(HostCall(__func__), pTaskInfo,
+                      [&](auto& ptrTaskInfo) { return m_TaskManager.PopTask(ptrTaskInfo); });
 }
 
 HRESULT CPixora::GetTask(uint32_t index, TrTaskInfo* pTaskInfo) {
-    return m_fnAnswerTask(HostCall(__func__), pTaskInfo,
-                          [&](auto& ptrTaskInfo) { return m_TaskManager.GetTask(index, ptrTaskInfo); });
+    return AnswerTask(HostCall(__func__), pTaskInfo,
+                      [&](auto& ptrTaskInfo) { return m_TaskManager.GetTask(index, ptrTaskInfo); });
 }
 
 HRESULT CPixora::EraseTask(uint32_t beginIndex, uint32_t endIndex) {

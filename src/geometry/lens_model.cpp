@@ -51,7 +51,7 @@ double Dip(const LensPolynomial& p) {
 
 // For each radius, the ratio to the one that the polynomial takes there. Where its rising branch has ended,
 // the last ratio holds.
-std::vector<double> m_fnInvertRadialPolynomial(const LensPolynomial& p, double radius, size_t count) {
+std::vector<double> InvertRadialPolynomial(const LensPolynomial& p, double radius, size_t count) {
     const double dip = Dip(p);
     std::vector<double> ratios(count, 1.0);
     double last = 0, rise = 1 / radius;
@@ -114,12 +114,11 @@ RadialTable TableOf(const std::vector<double>& values) {
 }
 
 // Scaled so that the corrected picture is filled: to its corners, or to the middle of its longer sides.
-std::optional<ProfileStage> m_fnCalRadialVector_Inv(const CLensCorrectSetting& setting,
-                                                    LensPolynomial LensProfileEntry::*which,
-                                                    LensPoint<> centre) {
+std::optional<ProfileStage> CalRadialVector_Inv(const CLensCorrectSetting& setting,
+                                                LensPolynomial LensProfileEntry::*which, LensPoint<> centre) {
     if (!IsOn(setting.params1.*which)) return {};
     std::vector<double> ratios =
-        BlendEntries(__func__, m_fnInvertRadialPolynomial, setting, which, centre.Radius());
+        BlendEntries("m_fnCalRadialVector_Inv", InvertRadialPolynomial, setting, which, centre.Radius());
     const double largest = std::ranges::max(ratios);
     const double unit = largest > 1 ? largest : ratios[static_cast<size_t>(std::min(centre.x, centre.y))];
     for (size_t k = 0; k < ratios.size(); ++k) {
@@ -130,21 +129,22 @@ std::optional<ProfileStage> m_fnCalRadialVector_Inv(const CLensCorrectSetting& s
     return ProfileStage{TableOf(ratios)};
 }
 
-std::optional<RadialTable> m_fnCalRadialVector(const CLensCorrectSetting& setting, LensPoint<> centre) {
+std::optional<RadialTable> CalRadialVector(const CLensCorrectSetting& setting, LensPoint<> centre) {
     if (!IsOn(setting.params1.vignetting)) return {};
-    return TableOf(BlendEntries(__func__, Gains, setting, &LensProfileEntry::vignetting, centre.Radius()));
+    return TableOf(
+        BlendEntries("m_fnCalRadialVector", Gains, setting, &LensProfileEntry::vignetting, centre.Radius()));
 }
 
 // ---- Sliders ----
 
-std::optional<ManualStage> m_fnSetRadialTerm(int32_t nAmount, double dFactor, LensPoint<> centre) {
+std::optional<ManualStage> SetRadialTerm(int32_t nAmount, double dFactor, LensPoint<> centre) {
     if (nAmount == 0) return {};
     return ManualStage{nAmount * dFactor, 1 / centre.Radius()};
 }
 
 // Tilts the middle half of the picture in front of a camera.
-std::optional<PerspectiveStage> m_fnCalPerspective(const CLensCorrectSetting& setting, int32_t nWidth,
-                                                   int32_t nHeight, LensPoint<> centre) {
+std::optional<PerspectiveStage> CalPerspective(const CLensCorrectSetting& setting, int32_t nWidth,
+                                               int32_t nHeight, LensPoint<> centre) {
     if (setting.nVertical == 0 && setting.nHorizontal == 0) return {};
     const double tilt = setting.nVertical / 100.0 * 35 * kRadiansPerDegree;
     const double pan = setting.nHorizontal / 100.0 * 35 * kRadiansPerDegree;
@@ -249,9 +249,9 @@ LensGeometry::LensGeometry(const CLensCorrectSetting& setting, int32_t nWidth, i
       m_nHeight(nHeight),
       m_bLeavesGaps(setting.nDistortion > 0 || setting.nVertical || setting.nHorizontal ||
                     setting.nChromaticRed || setting.nChromaticBlue),
-      m_stages{m_fnCalRadialVector_Inv(setting, &LensProfileEntry::distortion, Centre()),
-               m_fnCalPerspective(setting, nWidth, nHeight, Centre()),
-               m_fnSetRadialTerm(setting.nDistortion, -0.0016, Centre())} {}
+      m_stages{CalRadialVector_Inv(setting, &LensProfileEntry::distortion, Centre()),
+               CalPerspective(setting, nWidth, nHeight, Centre()),
+               SetRadialTerm(setting.nDistortion, -0.0016, Centre())} {}
 
 bool LensGeometry::Moves(const CLensCorrectSetting& setting) {
     return setting.nDistortion || setting.nVertical || setting.nHorizontal ||
@@ -354,11 +354,11 @@ CropRect LensGeometry::GetCropRegion() const {
 
 LensModel::LensModel(const CLensCorrectSetting& setting, int32_t nWidth, int32_t nHeight)
     : LensGeometry(setting, nWidth, nHeight),
-      m_red{.profile = m_fnCalRadialVector_Inv(setting, &LensProfileEntry::chromaticRed, Centre()),
-            .manual = m_fnSetRadialTerm(setting.nChromaticRed, 0.00002, Centre())},
-      m_blue{.profile = m_fnCalRadialVector_Inv(setting, &LensProfileEntry::chromaticBlue, Centre()),
-             .manual = m_fnSetRadialTerm(setting.nChromaticBlue, -0.00002, Centre())},
-      m_gain(m_fnCalRadialVector(setting, Centre())),
+      m_red{.profile = CalRadialVector_Inv(setting, &LensProfileEntry::chromaticRed, Centre()),
+            .manual = SetRadialTerm(setting.nChromaticRed, 0.00002, Centre())},
+      m_blue{.profile = CalRadialVector_Inv(setting, &LensProfileEntry::chromaticBlue, Centre()),
+             .manual = SetRadialTerm(setting.nChromaticBlue, -0.00002, Centre())},
+      m_gain(CalRadialVector(setting, Centre())),
       m_bWildAmounts(
           std::apply([](auto... n) { return ((n < -100 || n > 100) || ...); }, setting.Amounts(setting))) {}
 

@@ -82,7 +82,7 @@ HRESULT PostVignetteShape::Draw(const CVignetteSetting& setting, int32_t nStreng
                         part.nWidth,       part.nHeight,     part.rect};
     if (m_drawnFrom == origin) return S_OK;
     m_drawnFrom.reset();
-    CHECK_HR(m_fnCreateMaskCurveMapping(setting.nMidpoint, m_weights));
+    CHECK_HR(CreateMaskCurveMapping(setting.nMidpoint, m_weights));
     CHECK_HR(GetVignetteMask(setting, nStrength, part, m_mask));
     m_drawnFrom = origin;
     return S_OK;

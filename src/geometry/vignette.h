@@ -53,7 +53,7 @@ struct CVignetteData final : CBaseEffectData {
 class CVignette final : public CBaseEffect {
 public:
     HRESULT GenerateEffectData(const CVignetteSetting& setting, CVignetteData& data) const {
-        return m_fnCreateMaskCurveMapping(setting.nMidpoint, data.weights);
+        return CreateMaskCurveMapping(setting.nMidpoint, data.weights);
     }
 
     // Changes the pixels, which show the part, where they stand. The setting is in range.

@@ -41,7 +41,7 @@ namespace {
 constexpr int32_t kSmallPicture = 150;  // sides below this are too short to be halved
 
 // The outline is about twice as large as the drawing of W x H cells.
-void m_fnCreateMaskPath(int32_t nRoundness, int32_t W, int32_t H, const MVRECT& window, Drawing& drawing) {
+void CreateMaskPath(int32_t nRoundness, int32_t W, int32_t H, const MVRECT& window, Drawing& drawing) {
     const int64_t halfW = (W + 1) / 2, halfH = (H + 1) / 2;
     const auto axis = [&](int32_t cells, int64_t half, int64_t otherHalf, int32_t first) {
         const double towardsCircle = static_cast<double>(std::max(nRoundness, 0) * (otherHalf - half)) / 100;
@@ -70,7 +70,7 @@ void SetFade(const CVignetteSetting& setting, bool bSmall, Drawing& drawing) {
 
 }  // namespace
 
-HRESULT m_fnCreateMaskCurveMapping(int32_t nMidpoint, VignetteWeights& weights) {
+HRESULT CreateMaskCurveMapping(int32_t nMidpoint, VignetteWeights& weights) {
     constexpr int32_t kFull = 255 * 255;
     const auto pivot = [&](double start, double firstWay, double middle, double secondWay) {
         const double share = nMidpoint <= 50 ? start + firstWay * nMidpoint / 50
@@ -99,7 +99,7 @@ HRESULT GetVignetteMask(const CVignetteSetting& setting, int32_t nStrength, cons
     const MVRECT rectCells = window.SourceRect();
 
     Drawing drawing{.fAlpha = std::trunc(255 * (static_cast<float>(nStrength) / 100))};
-    m_fnCreateMaskPath(setting.nRoundness, W, H, rectCells, drawing);
+    CreateMaskPath(setting.nRoundness, W, H, rectCells, drawing);
     SetFade(setting, std::min(W, H) < kSmallPicture, drawing);
 
     OwnedMask cells;

@@ -16,7 +16,7 @@ struct CVignetteSetting;
 using VignetteWeights = std::array<float, 256>;
 
 // The larger the midpoint (0..100), the steeper the curve.
-HRESULT m_fnCreateMaskCurveMapping(int32_t nMidpoint, VignetteWeights& weights);
+HRESULT CreateMaskCurveMapping(int32_t nMidpoint, VignetteWeights& weights);
 
 // A byte for each pixel of a part: 0 in the middle of the picture, rising towards its edges.
 using VignetteMask = OwnedMask;

@@ -77,7 +77,7 @@ CThreadPool* PoolOfThisWorker() {
 }
 
 HRESULT CThreadPool::Run(int32_t count, PartFunction part) {
-    return m_fnRunBatch(count, part, m_nAffinityMask.load(std::memory_order_relaxed) == 0);
+    return RunBatch(count, part, m_nAffinityMask.load(std::memory_order_relaxed) == 0);
 }
 
 HRESULT CThreadPool::Execute(std::span<ThreadProc* const> jobs) {
@@ -89,19 +89,19 @@ HRESULT CThreadPool::Execute(std::span<ThreadProc* const> jobs) {
         }
         return hr;
     }
-    return m_fnRunBatch(
+    return RunBatch(
         static_cast<int32_t>(jobs.size()), [jobs](int32_t index) { return jobs[index]->Run(); }, false);
 }
 
-HRESULT CThreadPool::m_fnRunBatch(int32_t count, PartFunction part, bool callerHelps) {
+HRESULT CThreadPool::RunBatch(int32_t count, PartFunction part, bool callerHelps) {
     callerHelps = callerHelps || t_pOfThisWorker == this;
     Batch batch(count, part);
     const int32_t threads = IsEnabled() ? std::min(count, WorkerCount()) : 0;
     int32_t workers = callerHelps ? threads - 1 : threads;
     if (workers > 0) {
         std::lock_guard lock(m_lock);
-        workers = m_fnStartWorkers(workers);
-        if (workers > 0) m_fnOpen(batch, workers);
+        workers = StartWorkers(workers);
+        if (workers > 0) Open(batch, workers);
     }
     if (workers <= 0) {
         batch.TakeParts();
@@ -110,7 +110,7 @@ HRESULT CThreadPool::m_fnRunBatch(int32_t count, PartFunction part, bool callerH
     if (callerHelps) {
         batch.TakeParts();
         std::lock_guard lock(m_lock);
-        m_fnClose(batch);
+        Close(batch);
     }
     // A worker leaves under the lock, so the batch may go only once the lock was held with nobody inside.
     const auto finished = [&] {
@@ -120,25 +120,25 @@ HRESULT CThreadPool::m_fnRunBatch(int32_t count, PartFunction part, bool callerH
     SpinUntil(finished);
     std::unique_lock lock(m_lock);
     m_done.wait(lock, finished);
-    m_fnClose(batch);
+    Close(batch);
     return batch.Result();
 }
 
 // Answers how many workers there are, at most `count`. A refused thread is tried again at the next run.
-int32_t CThreadPool::m_fnStartWorkers(int32_t count) {
+int32_t CThreadPool::StartWorkers(int32_t count) {
     if (m_bStopped) return 0;
     while (static_cast<int32_t>(m_workers.size()) < count) {
         Worker& worker = m_workers.emplace_back();
-        if (!platform::StartThread(worker.thread, [this] { m_fnWork(); })) {
+        if (!platform::StartThread(worker.thread, [this] { Work(); })) {
             m_workers.pop_back();
             break;
         }
-        m_fnApplyMask(worker);
+        ApplyMask(worker);
     }
     return std::min(count, static_cast<int32_t>(m_workers.size()));
 }
 
-void CThreadPool::m_fnOpen(Batch& batch, int32_t seats) {
+void CThreadPool::Open(Batch& batch, int32_t seats) {
     batch.nSeats = seats;
     if (Batch* last = m_pOpen.load(std::memory_order_relaxed)) {
         while (last->pNext) last = last->pNext;
@@ -154,7 +154,7 @@ void CThreadPool::m_fnOpen(Batch& batch, int32_t seats) {
 }
 
 // Takes the batch out of the open ones if it still stands there.
-void CThreadPool::m_fnClose(Batch& batch) {
+void CThreadPool::Close(Batch& batch) {
     if (batch.nSeats == 0) return;
     batch.nSeats = 0;
     Batch* open = m_pOpen.load(std::memory_order_relaxed);
@@ -166,14 +166,14 @@ void CThreadPool::m_fnClose(Batch& batch) {
     open->pNext = batch.pNext;
 }
 
-void CThreadPool::m_fnWork() {
+void CThreadPool::Work() {
     t_pOfThisWorker = this;
     std::unique_lock lock(m_lock);
     for (;;) {
         if (Batch* batch = m_pOpen.load(std::memory_order_relaxed)) {
             batch->nWorking.fetch_add(1, std::memory_order_relaxed);
             if (batch->nSeats == 1) {
-                m_fnClose(*batch);
+                Close(*batch);
             } else {
                 --batch->nSeats;
             }
@@ -209,7 +209,7 @@ void CThreadPool::m_fnGetCoreCount() {
     m_nCount.store(platform::ProcessorCount(), std::memory_order_relaxed);
 }
 
-bool CThreadPool::m_fnApplyMask(Worker& worker) {
+bool CThreadPool::ApplyMask(Worker& worker) {
     const uint32_t mask = m_nAffinityMask.load(std::memory_order_relaxed);
     if (mask == 0) return true;
     const auto earlier = platform::SetAffinity(worker.thread, mask);
@@ -222,8 +222,7 @@ HRESULT CThreadPool::SetAffinityMask(uint32_t mask) {
     {
         std::lock_guard lock(m_lock);
         m_nAffinityMask.store(mask, std::memory_order_relaxed);
-        if (std::ranges::all_of(m_workers, [this](Worker& worker) { return m_fnApplyMask(worker); }))
-            return S_OK;
+        if (std::ranges::all_of(m_workers, [this](Worker& worker) { return ApplyMask(worker); })) return S_OK;
     }
     ResetAffinity();
     return E_FAIL;

@@ -83,12 +83,12 @@ private:
     };
     struct Batch;
 
-    HRESULT m_fnRunBatch(int32_t count, PartFunction part, bool callerHelps);
-    int32_t m_fnStartWorkers(int32_t count);
-    bool m_fnApplyMask(Worker& worker);
-    void m_fnOpen(Batch& batch, int32_t seats);
-    void m_fnClose(Batch& batch);
-    void m_fnWork();
+    HRESULT RunBatch(int32_t count, PartFunction part, bool callerHelps);
+    int32_t StartWorkers(int32_t count);
+    bool ApplyMask(Worker& worker);
+    void Open(Batch& batch, int32_t seats);
+    void Close(Batch& batch);
+    void Work();
 
     std::atomic<bool> m_bEnabled{true};
     std::atomic<int32_t> m_nCount{0};

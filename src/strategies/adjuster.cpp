@@ -25,14 +25,14 @@ std::unique_ptr<CCurveStrategy> MakeCurve(int32_t type) {
 CBasicAdjuster::CBasicAdjuster(int32_t curveType)
     : m_ownTable(platform::Pages::Scratch(kOwnEntries * sizeof(uint32_t))) {
     if (!m_ownTable) throw std::bad_alloc();
-    m_fnInit(m_ownTable.Data<uint32_t>(), kOwnEntries, curveType);
+    Init(m_ownTable.Data<uint32_t>(), kOwnEntries, curveType);
 }
 
 CBasicAdjuster::CBasicAdjuster(uint32_t* pnTable, int32_t nEntries, int32_t curveType) {
-    m_fnInit(pnTable, nEntries, curveType);
+    Init(pnTable, nEntries, curveType);
 }
 
-void CBasicAdjuster::m_fnInit(uint32_t* pnTable, int32_t nEntries, int32_t curveType) {
+void CBasicAdjuster::Init(uint32_t* pnTable, int32_t nEntries, int32_t curveType) {
     if (pnTable && nEntries >= 1) {
         m_pnMappingTable = pnTable;
         m_nTableSize = nEntries;

@@ -60,8 +60,8 @@ public:
     HRESULT GetCurvePoints(std::vector<int32_t>& x, std::vector<int32_t>& y) const;
 
     // The entries for samples from 0 to the boundary; each is at most the boundary.
-    std::span<uint32_t> Table() { return {m_pnMappingTable, m_fnUsedEntries()}; }
-    std::span<const uint32_t> Table() const { return {m_pnMappingTable, m_fnUsedEntries()}; }
+    std::span<uint32_t> Table() { return {m_pnMappingTable, UsedEntries()}; }
+    std::span<const uint32_t> Table() const { return {m_pnMappingTable, UsedEntries()}; }
 
     // Back to the identity; the curve forgets its pivots.
     HRESULT ResetMappingTable();
@@ -87,8 +87,8 @@ protected:
     uint32_t* m_pnMappingTable = nullptr;
 
 private:
-    void m_fnInit(uint32_t* pnTable, int32_t nEntries, int32_t curveType);
-    size_t m_fnUsedEntries() const { return m_pnMappingTable ? size_t{1} + m_nBoundary : 0; }
+    void Init(uint32_t* pnTable, int32_t nEntries, int32_t curveType);
+    size_t UsedEntries() const { return m_pnMappingTable ? size_t{1} + m_nBoundary : 0; }
 
     platform::Pages m_ownTable;  // empty over a caller's table
     int32_t m_nTableSize = 0;

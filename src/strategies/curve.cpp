@@ -49,7 +49,7 @@ HRESULT CCurveStrategy::SetPivots(const int32_t* pPivotX, const int32_t* pPivotY
     CHECK_PTR(pPivotY);
     if (nBoundary < 1) return E_FAIL;
     if (nCount < 1) return E_INVALIDARG;
-    return m_fnStorePivots(pPivotX, pPivotY, nCount);
+    return StorePivots(pPivotX, pPivotY, nCount);
 }
 
 HRESULT CCurveStrategy::GetControlPoints(std::vector<int32_t>& x, std::vector<int32_t>& y) const {
@@ -68,7 +68,7 @@ void CCurveStrategy::Reset() {
     m_nCtrlPointCount = 0;
 }
 
-HRESULT CCurveStrategy::m_fnAllocate(int32_t nCount) {
+HRESULT CCurveStrategy::Allocate(int32_t nCount) {
     Reset();
     m_pdCtrlPointX = MakeArray<double>(nCount);
     CHECK_ALLOC(m_pdCtrlPointX);
@@ -78,15 +78,15 @@ HRESULT CCurveStrategy::m_fnAllocate(int32_t nCount) {
     return S_OK;
 }
 
-HRESULT CCurveStrategy::m_fnStorePivots(const int32_t* pPivotX, const int32_t* pPivotY, int32_t nCount) {
-    CHECK_HR(m_fnAllocate(nCount));
+HRESULT CCurveStrategy::StorePivots(const int32_t* pPivotX, const int32_t* pPivotY, int32_t nCount) {
+    CHECK_HR(Allocate(nCount));
     std::copy_n(pPivotX, nCount, m_pdCtrlPointX.get());
     std::copy_n(pPivotY, nCount, m_pdCtrlPointY.get());
     return S_OK;
 }
 
 HRESULT CBezierStrategy::InitCurveStrategy() {
-    CHECK_HR(m_fnAllocate(kBezierPoints));
+    CHECK_HR(Allocate(kBezierPoints));
     m_pdCombination = MakeArray<double>(kBezierPoints);
     CHECK_ALLOC(m_pdCombination);
     for (int32_t k = 0; k < kBezierPoints; ++k) {
@@ -194,19 +194,19 @@ HRESULT CC1SplineStrategy::SetPivotsWithSlope(const int32_t* pPivotX, const int3
     return S_OK;
 }
 
-double CC1SplineStrategy::m_fnValue(double x) const {
+double CC1SplineStrategy::ValueAt(double x) const {
     return C1SplineValue(m_pdCtrlPointX.get(), m_pdCtrlPointY.get(), m_pdPivotSlope.get(), m_nCtrlPointCount,
                          x);
 }
 
 // Each slider of tone draws one, while the workers would wait for it.
 HRESULT CC1SplineStrategy::GenerateMappingTable(uint32_t* pnMappingTable, int32_t nBoundary) const {
-    const auto value = [&](int32_t i) { return m_fnValue(i); };
+    const auto value = [&](int32_t i) { return ValueAt(i); };
     return DrawTable(pnMappingTable, nBoundary, value, Order::Any);
 }
 
 int32_t CC1SplineStrategy::GetValue(int32_t x) const {
-    return Round(m_fnValue(x));
+    return Round(ValueAt(x));
 }
 
 HRESULT CCubicSplineStrategy::SetPivots(const int32_t* pPivotX, const int32_t* pPivotY, int32_t nCount,
@@ -217,7 +217,7 @@ HRESULT CCubicSplineStrategy::SetPivots(const int32_t* pPivotX, const int32_t* p
     if (nCount < 2) return E_INVALIDARG;
     const auto notRising = std::greater_equal<>();
     if (std::adjacent_find(pPivotX, pPivotX + nCount, notRising) != pPivotX + nCount) return E_INVALIDARG;
-    CHECK_HR(m_fnStorePivots(pPivotX, pPivotY, nCount));
+    CHECK_HR(StorePivots(pPivotX, pPivotY, nCount));
     const HRESULT hr = LOG_HR(m_fnCalcCoefficients());
     if (FAILED(hr)) Reset();
     return hr;

@@ -49,8 +49,8 @@ protected:
     explicit CCurveStrategy(CurveStrategyType type) : m_nCurveType(type) {}
 
     // Makes room for nCount control points, all 0.
-    HRESULT m_fnAllocate(int32_t nCount);
-    HRESULT m_fnStorePivots(const int32_t* pPivotX, const int32_t* pPivotY, int32_t nCount);
+    HRESULT Allocate(int32_t nCount);
+    HRESULT StorePivots(const int32_t* pPivotX, const int32_t* pPivotY, int32_t nCount);
 
     std::unique_ptr<double[]> m_pdCtrlPointX;
     std::unique_ptr<double[]> m_pdCtrlPointY;
@@ -94,7 +94,7 @@ private:
 class CLineStrategy final : public CCurveStrategy {
 public:
     CLineStrategy() : CCurveStrategy(LINE_STRATEGY) {}
-    HRESULT InitCurveStrategy() override { return m_fnAllocate(1); }
+    HRESULT InitCurveStrategy() override { return Allocate(1); }
     HRESULT SetPivots(const int32_t*, const int32_t*, int32_t, int32_t) override;
     HRESULT GenerateMappingTable(uint32_t*, int32_t) const override;
 };
@@ -110,7 +110,7 @@ public:
     int32_t GetValue(int32_t x) const override;
 
 private:
-    double m_fnValue(double x) const;
+    double ValueAt(double x) const;
     std::unique_ptr<double[]> m_pdPivotSlope;
 };
 

@@ -298,13 +298,13 @@ HRESULT CColorTemperatureBase::m_fnGetAdaptationMatrix(const double* XYZSource, 
     double source[3], target[3], scaled[9];
     m_fnTransformVector(kXYZToCones, XYZSource, source);
     m_fnTransformVector(kXYZToCones, XYZTarget, target);
-    m_fnGetConeGain(source, target, dConeGain);
+    GetConeGain(source, target, dConeGain);
     for (int i = 0; i < 9; ++i) scaled[i] = dConeGain[i / 3] * kXYZToCones[i];
     return MatrixMultiply(kConesToXYZ, scaled, TransformMatrix, 3);
 }
 
-HRESULT CColorTemperatureBase::m_fnGetTransform(const CWhiteBalanceSetting& setting, double* dRGBTransform,
-                                                double* dConeGain) const {
+HRESULT CColorTemperatureBase::GetTransform(const CWhiteBalanceSetting& setting, double* dRGBTransform,
+                                            double* dConeGain) const {
     CHECK_PTR(dRGBTransform);
     double wanted[3], asShot[3], transform[9];
     if (!IsLightInRange(setting.nTemperature, setting.nTint) ||
@@ -325,7 +325,7 @@ HRESULT CColorTemperatureBase::m_fnGetTransform(const CWhiteBalanceSetting& sett
 HRESULT CColorTemperatureBase::m_fnGetRGBTransform(const CWhiteBalanceSetting& setting,
                                                    double* dRGBTransform) const {
     double dConeGain[3];
-    return m_fnGetTransform(setting, dRGBTransform, dConeGain);
+    return GetTransform(setting, dRGBTransform, dConeGain);
 }
 
 HRESULT CColorTemperatureBase::m_fnDumpTransform(const CWhiteBalanceSetting& setting,

@@ -64,12 +64,11 @@ public:
 
 protected:
     // m_fnGetRGBTransform, which also tells the gains.
-    HRESULT m_fnGetTransform(const CWhiteBalanceSetting& setting, double* dRGBTransform,
-                             double* dConeGain) const;
+    HRESULT GetTransform(const CWhiteBalanceSetting& setting, double* dRGBTransform, double* dConeGain) const;
 
 private:
     // How much of each cone response to add or take between two lights.
-    virtual void m_fnGetConeGain(const double* source, const double* target, double* dConeGain) const = 0;
+    virtual void GetConeGain(const double* source, const double* target, double* dConeGain) const = 0;
 
     const CSRGBColorContext m_RGBColorContext{0};
 };

@@ -97,7 +97,7 @@ std::vector<uint32_t> CurvePivots::Draw(int32_t nBoundary) const {
     return table;
 }
 
-HRESULT BandCurves::m_fnUpdate(std::span<const CurvePivots> wanted) {
+HRESULT BandCurves::Redraw(std::span<const CurvePivots> wanted) {
     if (!m_words) m_words = platform::Pages(m_drawn.size() * (m_nBoundary + 1) * sizeof(uint32_t));
     CHECK_ALLOC(m_words);
     for (size_t first = 0; first < wanted.size(); ++first) {
@@ -106,16 +106,16 @@ HRESULT BandCurves::m_fnUpdate(std::span<const CurvePivots> wanted) {
         ++m_nDrawCount;
         for (size_t i = first; i < wanted.size(); ++i) {
             if (wanted[i] != wanted[first] || m_drawn[i] == wanted[i]) continue;
-            m_fnStore(i / kHueBands, i % kHueBands, curve);
+            Store(i / kHueBands, i % kHueBands, curve);
             m_drawn[i] = wanted[i];
         }
     }
     return S_OK;
 }
 
-void BandCurves::m_fnStore(int32_t nSet, int32_t nBand, std::span<const uint32_t> curve) {
-    uint32_t* const own = m_fnWords(nSet, nBand);
-    uint32_t* const before = m_fnWords(nSet, (nBand + kHueBands - 1) % kHueBands);
+void BandCurves::Store(int32_t nSet, int32_t nBand, std::span<const uint32_t> curve) {
+    uint32_t* const own = WordsOf(nSet, nBand);
+    uint32_t* const before = WordsOf(nSet, (nBand + kHueBands - 1) % kHueBands);
     for (size_t i = 0; i < curve.size(); ++i) own[i] = (own[i] & 0xffff0000) | curve[i];
     for (size_t i = 0; i < curve.size(); ++i) before[i] = (before[i] & 0xffff) | curve[i] << 16;
 }

@@ -65,22 +65,22 @@ public:
     HRESULT Update(PivotsOf pivotsOf) {
         std::vector<CurvePivots> wanted;
         for (size_t i = 0; i < m_drawn.size(); ++i) wanted.push_back(pivotsOf(i / kHueBands, i % kHueBands));
-        return m_fnUpdate(wanted);
+        return Redraw(wanted);
     }
 
     // After an update: the words of a set, band after band, each from 0 to the boundary.
-    const uint32_t* Words(int32_t nSet) const { return m_fnWords(nSet, 0); }
+    const uint32_t* Words(int32_t nSet) const { return WordsOf(nSet, 0); }
     int32_t Entry(int32_t nSet, int32_t nBand, int32_t nLevel) const {
-        return m_fnWords(nSet, nBand)[nLevel] & 65535;
+        return WordsOf(nSet, nBand)[nLevel] & 65535;
     }
 
     // How many curves were calculated so far.
     int32_t DrawCount() const { return m_nDrawCount; }
 
 private:
-    HRESULT m_fnUpdate(std::span<const CurvePivots> wanted);
-    void m_fnStore(int32_t nSet, int32_t nBand, std::span<const uint32_t> curve);
-    uint32_t* m_fnWords(int32_t nSet, int32_t nBand) const {
+    HRESULT Redraw(std::span<const CurvePivots> wanted);
+    void Store(int32_t nSet, int32_t nBand, std::span<const uint32_t> curve);
+    uint32_t* WordsOf(int32_t nSet, int32_t nBand) const {
         return m_words.Data<uint32_t>() + static_cast<size_t>(nSet * kHueBands + nBand) * (m_nBoundary + 1);
     }
 

@@ -132,7 +132,7 @@ void LimitToPlausible(PictureSource source, int32_t nWhitePointTint, double& dTe
 
 // ---- Version 3 ----
 
-void CColorTemperature::m_fnGetConeGain(const double* source, const double* target, double* dConeGain) const {
+void CColorTemperature::GetConeGain(const double* source, const double* target, double* dConeGain) const {
     for (int i = 0; i < 3; ++i) dConeGain[i] = target[i] / source[i];
 }
 
@@ -140,7 +140,7 @@ HRESULT CColorTemperature::GenerateEffectData(const CWhiteBalanceSetting& settin
                                               CWhiteBalanceData& data) const {
     DbgLog("[CColorTemperature] GenerateEffectData start");
     double dTransform[9], dConeGain[3];
-    CHECK_HR(m_fnGetTransform(setting, dTransform, dConeGain));
+    CHECK_HR(GetTransform(setting, dTransform, dConeGain));
     const double lowest = std::min({dConeGain[0], dConeGain[1], dConeGain[2]});
     const double dHighlightScale = std::clamp(1 / lowest, 1.0, 3.0);
     CBasicAdjuster highlights(C1SPLINE_STRATEGY);
@@ -267,8 +267,7 @@ HRESULT CColorTemperature::m_fnPostDropEnhance(const double* dDropperRGB, double
 // ---- Version 4 ----
 
 // No channel loses, and the picture becomes at most a fifth brighter.
-void CColorTemperature4::m_fnGetConeGain(const double* source, const double* target,
-                                         double* dConeGain) const {
+void CColorTemperature4::GetConeGain(const double* source, const double* target, double* dConeGain) const {
     const auto isZero = [](double value) { return std::abs(value) < DBL_EPSILON; };
     std::fill_n(dConeGain, 3, 1.0);
     if (std::any_of(source, source + 3, isZero)) return;
@@ -287,7 +286,7 @@ HRESULT CColorTemperature4::GenerateEffectData(const CWhiteBalanceSetting& setti
                                                CWhiteBalanceData& data) const {
     DbgLog("[CColorTemperature] GenerateEffectData start");
     double dTransform[9], gain[3];
-    CHECK_HR(m_fnGetTransform(setting, dTransform, gain));
+    CHECK_HR(GetTransform(setting, dTransform, gain));
     std::ranges::copy(dTransform, data.dTransform);
     data.bCorrectBlue = gain[2] < 1 && gain[0] > gain[2] && gain[1] > gain[2];
     for (int32_t i = 0; i < 65536; ++i) {

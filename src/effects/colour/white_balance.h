@@ -66,7 +66,7 @@ public:
                                               int32_t nChannelBoundary) const;
 
 private:
-    void m_fnGetConeGain(const double* source, const double* target, double* dConeGain) const override;
+    void GetConeGain(const double* source, const double* target, double* dConeGain) const override;
     HRESULT m_fnInitAdjusters(double dHighlightScale, CBasicAdjuster& adjuster) const;
     HRESULT m_fnPostDropEnhance(const double* dDropperRGB, double dWhitePointTemperature,
                                 double dWhitePointTint, double* pdTemperature, double* pdTint) const;
@@ -90,7 +90,7 @@ public:
                                               double* p_tint) const;
 
 private:
-    void m_fnGetConeGain(const double* source, const double* target, double* dConeGain) const override;
+    void GetConeGain(const double* source, const double* target, double* dConeGain) const override;
     // S_FALSE for a picture without light.
     HRESULT m_fnGetAutoWBMultiplier(const PixelBuffer& pixelBufferIn, double* multiplier) const;
 };

@@ -57,7 +57,7 @@ HRESULT CGrain::InitGrainData(const SourceInfo& source, CGrainData& data) const 
     data.pTexture.reset();
     auto texture = std::make_shared<platform::Pages>(platform::Pages::Scratch(texels * sizeof(uint16_t)));
     CHECK_ALLOC(*texture);
-    CHECK_HR(m_fnGenerateGrainTexture(texture->Data<uint16_t>(), texels));
+    CHECK_HR(GenerateGrainTexture(texture->Data<uint16_t>(), texels));
     data.pTexture = std::move(texture);
     const std::lock_guard lock(m_lock);
     if (!m_pLongest || m_pLongest->Size() < data.pTexture->Size()) m_pLongest = data.pTexture;

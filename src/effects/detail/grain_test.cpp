@@ -29,7 +29,7 @@ TEST(Grain, ANewAmountKeepsTheTexture) {
 TEST(Grain, TheTextureIsOneSequenceOnAnyNumberOfWorkers) {
     const auto texture = [](size_t count) {
         std::vector<uint16_t> texels(count);
-        EXPECT_EQ(S_OK, m_fnGenerateGrainTexture(texels.data(), count));
+        EXPECT_EQ(S_OK, GenerateGrainTexture(texels.data(), count));
         return texels;
     };
     const std::vector<uint16_t> known = texture(280 * 210);

@@ -90,7 +90,7 @@ std::vector<uint16_t> AdjustTable() {
 
 }  // namespace
 
-HRESULT m_fnGenerateGrainTexture(uint16_t* pTexels, size_t nTexels) {
+HRESULT GenerateGrainTexture(uint16_t* pTexels, size_t nTexels) {
     const std::vector<uint16_t> adjusted = AdjustTable();
     std::vector<Stretch> stretches(RegionPartCount()), next(stretches.size());
     const size_t batches = std::min<size_t>(nTexels / stretches.size() / UniformSource::kBatch + 1, 128);

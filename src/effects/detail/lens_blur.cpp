@@ -135,11 +135,11 @@ HRESULT CLensBlurControl::GetBlur(const SourceInfo& source, const PixelBuffer& p
     if (!m_pLensBlurStrategy || m_nGenerated != source.render.nSerial) return E_FAIL;
     CHECK_HR(RegionKernel<Split::Rows, INSTRUCTION_SETS(CopyWithWeights)>::Run(
         pixelBufferIn.View(), pixelBufferBlur.View(), pMask));
-    return m_fnGetOpticalBlur(source, params, blurs);
+    return GetOpticalBlur(source, params, blurs);
 }
 
-HRESULT CLensBlurControl::m_fnGetOpticalBlur(const SourceInfo& source, const LensBlurParams& params,
-                                             std::span<const OwnedPixelBuffer> blurs) const {
+HRESULT CLensBlurControl::GetOpticalBlur(const SourceInfo& source, const LensBlurParams& params,
+                                         std::span<const OwnedPixelBuffer> blurs) const {
     const PixelBuffer& pixelBufferBlur = blurs[0];
     IBlur& blur = *m_pLensBlurStrategy;
     BlurImageDesc image{.width = source.picture.nWidth,

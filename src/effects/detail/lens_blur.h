@@ -92,8 +92,8 @@ public:
     HRESULT ReleaseBuffers();
 
 private:
-    HRESULT m_fnGetOpticalBlur(const SourceInfo& source, const LensBlurParams& params,
-                               std::span<const OwnedPixelBuffer> blurs) const;
+    HRESULT GetOpticalBlur(const SourceInfo& source, const LensBlurParams& params,
+                           std::span<const OwnedPixelBuffer> blurs) const;
 
     CompanionHandle<IBlur> m_pLensBlurStrategy;
     Revision m_nGenerated = 0;  // the serial of the render that the object is prepared for

@@ -100,7 +100,7 @@ HRESULT CSaturationControl::SetSaturationEffect(const PixelBuffer& pixelBufferSr
     CHECK_PTR(pixelBufferDst.pBuffer);
     if (pixelBufferSrc.nChannelBoundary > 65535) return E_INVALIDARG;
     if (pixelBufferSrc.nChannelBoundary == 255) {
-        return m_fnSaturate8Bit(pixelBufferSrc, pixelBufferDst, setting.nSaturation);
+        return Saturate8Bit(pixelBufferSrc, pixelBufferDst, setting.nSaturation);
     }
     const int32_t nPercent = 100 + setting.nSaturation;
     const auto source = pixelBufferSrc.View(), destination = pixelBufferDst.View();
@@ -110,8 +110,8 @@ HRESULT CSaturationControl::SetSaturationEffect(const PixelBuffer& pixelBufferSr
                                          source, destination, {nPercent, m_LUVColorContext});
 }
 
-HRESULT CSaturationControl::m_fnSaturate8Bit(const PixelBuffer& pixelBufferSrc,
-                                             const PixelBuffer& pixelBufferDst, int32_t nSaturation) const {
+HRESULT CSaturationControl::Saturate8Bit(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
+                                         int32_t nSaturation) const {
     CSaturationAdjuster adjuster;
     CHECK_HR(adjuster.SetBoundary(pixelBufferSrc.nChannelBoundary));
     CHECK_HR(adjuster.SetSaturation(nSaturation));

@@ -39,8 +39,8 @@ public:
     const CLUVColorContext& LUVContext() const { return m_LUVColorContext; }
 
 private:
-    HRESULT m_fnSaturate8Bit(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
-                             int32_t nSaturation) const;
+    HRESULT Saturate8Bit(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
+                         int32_t nSaturation) const;
 
     const CSRGBColorContext m_RGBColorContext{1};
     const CLUVColorContext m_LUVColorContext;
