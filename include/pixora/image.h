@@ -68,7 +68,7 @@ struct BufferLayout {
     PixelFormat ePixelFormat = PF_BGRA32;
     ColorSpace eColorSpace = SRGB_SPACE;
     uint8_t byHostData[140] = {};  // begins with an int32_t, a PictureSource; the rest is the host's own
-    MVRECT rectROI;                // region for the methods that work on part of a buffer; empty: all of it
+    MVRECT rectROI = {};           // region for the methods that work on part of a buffer; empty: all of it
     uint8_t byReserved[32] = {};
 };
 

@@ -86,7 +86,7 @@ struct RawMaskInfo {
     int32_t nMaskID = 0;
     // One byte per pixel, 0..255, at the size of the picture that is rendered: pBuffer, nWidth, nHeight and
     // nStride. The host keeps the pixels alive and unchanged until the mask is gone.
-    BufferData mask;
+    BufferData mask = {};
     uint8_t byReserved[20] = {};
     int32_t nFeather = 0;  // 0..100; 100 softens the edge over 2.5 percent of the longer side
     int32_t nReserved = 0;
@@ -138,12 +138,12 @@ struct FeaturePoint {
 // ellipse through chin and cheek. Of all masks only the dabs of a brush follow a face that changes shape.
 struct FaceFeaturePoints {
     int32_t nFaceID = 0;
-    FeaturePoint reserved[8];
-    FeaturePoint lEye[5];
-    FeaturePoint rEye[5];
-    FeaturePoint nose[4];
-    FeaturePoint mouth[12];
-    FeaturePoint faceOutline[9];
+    FeaturePoint reserved[8] = {};
+    FeaturePoint lEye[5] = {};
+    FeaturePoint rEye[5] = {};
+    FeaturePoint nose[4] = {};
+    FeaturePoint mouth[12] = {};
+    FeaturePoint faceOutline[9] = {};
 };
 
 // Any number of masks of one kind, for Image_AddEffectInfo. What pMaskEntries points to, by effectID:
@@ -303,8 +303,8 @@ struct LiquifyMaskClearInfo : BaseMaskClearInfo {
 // TASK_BRUSH_LIST for brushPoints, or TASK_SELECTION; any other value is ignored.
 struct EffectInfo {
     int32_t effectID = 0;
-    BrushPointInfo brushPoint;
-    BrushPointList brushPoints;
+    BrushPointInfo brushPoint = {};
+    BrushPointList brushPoints = {};
     uint8_t byReserved0[16] = {};
     int32_t nSelectionID = 0;
     int32_t nReserved = 0;

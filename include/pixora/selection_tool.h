@@ -33,7 +33,7 @@ enum SelectionMaskKind : int32_t {
 };
 
 struct LensCorrectMaskSetting {
-    LensCorrectRecord lensCorrect;
+    LensCorrectRecord lensCorrect = {};
     uint32_t nDirection = 0;  // 0: the mask as the corrected picture shows it, 1: back
     uint32_t nReserved = 0;
 };
@@ -49,7 +49,7 @@ struct RotateCropMaskSetting {
 
 struct SelectionResult {
     uint64_t nReserved = 0;
-    BufferData mask;  // pBuffer, nWidth, nHeight and nStride count
+    BufferData mask = {};  // pBuffer, nWidth, nHeight and nStride count
 };
 
 // One click of the magic selection: "this belongs to it" or, with "subtract", "this does not". It changes

@@ -121,8 +121,8 @@ struct BWSetting {
 
 // A brush starts as the whole picture here, and a stroke brings the colour back.
 struct BWMaskSetting {
-    BWSetting values;
-    MaskRef mask;
+    BWSetting values = {};
+    MaskRef mask = {};
     uint8_t byReserved[16] = {};
 };
 
@@ -132,13 +132,13 @@ struct BWMaskSetting {
 struct TintSetting {
     uint16_t RGB[3] = {};  // sRGB, 0..255
     double dAmount = 0.0;  // 0..100 percent
-    MaskRef mask;
+    MaskRef mask = {};
     uint8_t byReserved[16] = {};
 };
 
 // A stroke paints its entry in. An entry with amount 0 still turns its mask grey while another has an effect.
 struct BWTintMaskSetting {
-    TintSetting entries[kMaxTaskMasks];
+    TintSetting entries[kMaxTaskMasks] = {};
     int32_t nCount = 0;  // 0..46
     uint8_t byReserved[20] = {};
 };
@@ -181,7 +181,7 @@ struct ColorSplashSetting {
     int32_t nDropperColor[4] = {0, 0, 0, 65535};    // red, green, blue; the fourth is kept for the host
     ColorSpace eDropperColorSpace = ROMMRGB_SPACE;  // SRGB_SPACE (0..255) or ROMMRGB_SPACE (0..65535)
     uint8_t bEnable = 0;                            // 0 switches the task off
-    MaskRef mask;
+    MaskRef mask = {};
     float fHueShift = 0.0f;  // turns the kept colours, -1..1 half turns
     uint8_t byReserved[16] = {};
 };
@@ -229,14 +229,14 @@ struct HDRSetting {
 struct DodgeBurnSlot {
     double dExposure = 0.0;    // -12..12
     double dSaturation = 0.0;  // 0 derives the saturation, any other value moves it with the exposure
-    MaskRef mask;              // identifier -1: the slot is not used
+    MaskRef mask = {};         // identifier -1: the slot is not used
 };
 
 // Both slots brighten with a positive exposure: the burn slot darkens only with a negative one. Not for 8-bit
 // work.
 struct DodgeBurnSetting {
-    DodgeBurnSlot dodge;
-    DodgeBurnSlot burn;
+    DodgeBurnSlot dodge = {};
+    DodgeBurnSlot burn = {};
     uint8_t byReserved[16] = {};
 };
 
@@ -246,14 +246,14 @@ struct LevelPivots {
 };
 
 struct LevelSetting {
-    int32_t nCount = 0;       // pivots in use, 0..5, the same for all channels
-    LevelPivots channels[3];  // red, green, blue
+    int32_t nCount = 0;            // pivots in use, 0..5, the same for all channels
+    LevelPivots channels[3] = {};  // red, green, blue
     uint8_t byReserved[16] = {};
 };
 
 struct LevelRGBSetting {
     int32_t nCount = 0;  // pivots in use, 0..5
-    LevelPivots pivots;
+    LevelPivots pivots = {};
     uint8_t byReserved[16] = {};
 };
 
@@ -282,7 +282,7 @@ struct ChannelSetting {
 };
 
 struct ToneCurveSetting {
-    ChannelSetting channels[3];  // red, green, blue
+    ChannelSetting channels[3] = {};  // red, green, blue
 };
 
 struct CameraCorrectTableEntry {
@@ -384,23 +384,23 @@ struct LocalAdjustment {
 };
 
 struct BrushEffectSetting {
-    LocalAdjustment adjustments[23];
+    LocalAdjustment adjustments[23] = {};
     uint8_t byReserved0[92] = {};
     int32_t nCount = 0;  // 1..23
     uint8_t byReserved1[92] = {};
-    MaskColor colors[23];
+    MaskColor colors[23] = {};
     uint8_t byReserved2[112] = {};
 };
 
 struct GradientEffectEntry {
     uint8_t byReserved0[20] = {};
-    MaskColor color;
+    MaskColor color = {};
     uint8_t byReserved1[16] = {};
 };
 
 struct GradientEffectSetting {
-    LocalAdjustment adjustments[23];
-    GradientEffectEntry gradients[23];
+    LocalAdjustment adjustments[23] = {};
+    GradientEffectEntry gradients[23] = {};
     uint8_t byReserved0[92] = {};
     int32_t nCount = 0;  // 1..23
     uint8_t byReserved1[16] = {};
@@ -413,21 +413,21 @@ struct GrainSetting {
     double dGrainParam2 = 25.0;  // this and the next change nothing
     double dGrainParam3 = 50.0;
     uint8_t byReserved0[32] = {};
-    MaskRef mask;
+    MaskRef mask = {};
     uint8_t byReserved1[16] = {};
-    BrushEffectSetting reservedBrush;  // not read
+    BrushEffectSetting reservedBrush = {};  // not read
 };
 
 // Also one entry of MeanBlurMaskSetting.
 struct BlurMaskSetting {
     double dAmount = 0.0;  // radius in percent of a hundredth of the longer side
-    MaskRef mask;
+    MaskRef mask = {};
     uint8_t byReserved[16] = {};
 };
 
 struct MeanBlurMaskSetting {
-    BlurMaskSetting entries[kMaxTaskMasks];  // each blurs what the one before has left
-    int32_t nCount = 0;                      // 0..46
+    BlurMaskSetting entries[kMaxTaskMasks] = {};  // each blurs what the one before has left
+    int32_t nCount = 0;                           // 0..46
     uint8_t byReserved[20] = {};
 };
 
@@ -461,15 +461,15 @@ struct LensBlurType4Setting {
 struct LensBlurParams {
     int32_t eBlurType = LENS_BLUR_MEAN;  // LensBlurType; decides which of the others count
     double dAmount = 0.0;                // as in BlurMaskSetting
-    BokehSetting settingBokeh;
-    RadialBlurSetting settingCircular;
-    RadialBlurSetting settingZoom;
-    LensBlurType4Setting settingType4;
+    BokehSetting settingBokeh = {};
+    RadialBlurSetting settingCircular = {};
+    RadialBlurSetting settingZoom = {};
+    LensBlurType4Setting settingType4 = {};
 };
 
 struct LensBlurMaskSetting {
-    MaskRef mask;
-    LensBlurParams params;
+    MaskRef mask = {};
+    LensBlurParams params = {};
     uint8_t byReserved[8] = {};
 };
 
@@ -492,7 +492,7 @@ struct VignetteSetting {
     int32_t nMode = 1;       // 0 by tone curve, 1 by blending toward white or black
     int32_t nCropWidth = 0;  // this and the rest are filled by the engine
     int32_t nCropHeight = 0;
-    MVRECT rectCropROI;
+    MVRECT rectCropROI = {};
     uint8_t byReserved[16] = {};
 };
 
@@ -507,10 +507,10 @@ struct LensPolynomial {
 struct LensProfileEntry {
     double dRadiusScaleNum = 1.0;  // the quotient, limited to 0..1, is r at the corners; read in params1 only
     double dRadiusScaleDen = 1.0;
-    LensPolynomial distortion;
-    LensPolynomial chromaticRed;
-    LensPolynomial chromaticBlue;
-    LensPolynomial vignetting;
+    LensPolynomial distortion = {};
+    LensPolynomial chromaticRed = {};
+    LensPolynomial chromaticBlue = {};
+    LensPolynomial vignetting = {};
 };
 
 // Manual amounts are made for -100..100 but not limited. The red and blue polynomials are scaled to fill the
@@ -520,10 +520,10 @@ struct LensCorrectRecord {
     int32_t nDistortion = 0;  // positive shrinks the middle of the picture; the corners stay
     int32_t nVertical = 0;    // perspective; 100 tilts by 35 degrees
     int32_t nHorizontal = 0;
-    int32_t nChromaticRed = 0;   // positive enlarges the middle of the red channel
-    int32_t nChromaticBlue = 0;  // positive shrinks that of the blue one
-    LensProfileEntry params1;    // lens profile, for example of the two nearest focal lengths
-    LensProfileEntry params2;
+    int32_t nChromaticRed = 0;      // positive enlarges the middle of the red channel
+    int32_t nChromaticBlue = 0;     // positive shrinks that of the blue one
+    LensProfileEntry params1 = {};  // lens profile, for example of the two nearest focal lengths
+    LensProfileEntry params2 = {};
 };
 
 struct MeshWarpSetting {
@@ -620,14 +620,14 @@ struct RedEyeRecoverySetting {
 struct ToothSetting {
     int32_t nAmount = 0;      // 0..100; 0 stands for 20
     int32_t nThreshold = -1;  // 0..65535, darker pixels stay as they are; negative switches the task off
-    MaskRef mask;
+    MaskRef mask = {};
     uint8_t byReserved[16] = {};
 };
 
 // Lays the colour over the picture: half under a full mask, 70 percent under a full gradient.
 struct ShowMaskSetting {
-    MaskRef mask;
-    MaskColor color;
+    MaskRef mask = {};
+    MaskColor color = {};
     uint8_t byReserved[36] = {};
 };
 
@@ -637,7 +637,7 @@ struct ShowMaskSetting {
 struct SkinSmoothSetting {
     int32_t nAmount = 0;  // 0..100 percent
     int32_t nLevel = 0;   // 0..100, larger values smooth coarser structures
-    MaskRef mask;
+    MaskRef mask = {};
     uint8_t byReserved[16] = {};
 };
 
@@ -652,7 +652,7 @@ struct SkinToneSetting {
     float fWarmth = 0.0f;  // -100..100, towards yellow
     float fTint = 0.0f;    // -100..100, towards magenta
     float fWhiten = 0.0f;  // -100..100, makes the skin paler; a negative one also dims its highlights
-    MaskRef mask;  // may stay fresh; strokes of the brush of this identifier add to the skin or erase it
+    MaskRef mask = {};  // may stay fresh; strokes of the brush of this identifier add to the skin or erase it
     // Where OriColor was picked. It comes back as it was sent, not in pixels of the buffer.
     int32_t nDropperX = 0;
     int32_t nDropperY = 0;
@@ -703,7 +703,7 @@ struct HistogramSetting {
 
     // What is counted, from the corner of the rendered region; nothing if it is empty, and a render fails if
     // it lies outside. With a crop, what that leaves is counted in its place.
-    CropRegion region;
+    CropRegion region = {};
     uint8_t byReserved[32] = {};
 };
 
