@@ -20,11 +20,17 @@
 //     engine->Image_StartRunAllTask(1, 1);
 //     engine->Image_RunAllTask(1, 1, ROI{});
 //
+// One habit avoids most traps: for each render clear the list, push all edits, push the output, start, run.
+//
 // All calls answer S_OK, and yet the picture is not the expected one, when
 //   - the record has no eTaskID: only the task that it names is read;
 //   - the output was not pushed again: each render uses it up;
 //   - a value went back to 0 without Image_ClearTask: an exposure of 0 never replaces an earlier one;
 //   - one value of a task is out of range: that switches the whole task off;
+//   - the eColorSpace of 16-bit pixels was left at sRGB: a picture comes out white, an output nearly black;
+//   - the tasks of one render left out a brush, and with that its strokes were lost: tools that make their
+//     brush start full (MaskRef) then cover everything, dodge and burn, teeth and smooth skin do nothing,
+//     and all others fail;
 //   - the eEffectVersion of the record lies before the first one of its task (task_ids.h).
 //
 // The log on the standard error stream tells why a call failed. To switch it on, name a file with these lines
@@ -44,8 +50,8 @@
 // ReleaseImage and UnregisterImageRatio.
 //
 // Methods may be called from any thread. While a buffer renders, only Image_CancelRunAllTask is meant for it;
-// queries and detections wait. An engine object renders one buffer at a time, on all its workers; pictures
-// that shall render side by side need an engine object each.
+// queries and detections wait. An engine object renders one buffer at a time, on all its workers, so a slider
+// waits while it exports; what shall render side by side needs an engine object each.
 #pragma once
 
 #include <cstdint>
@@ -185,8 +191,9 @@ public:
     virtual HRESULT GetToneCurveSplitInfo(ToneCurveSetting curveSetting, ToneMappingInfo* pMappingInfo,
                                           int32_t eChannel) = 0;
 
-    // White balance that makes an sRGB colour (red, green, blue, 0..nChannelBoundary) neutral: kelvin and
-    // tint, as in WhiteBalanceValues. The boundary is 1..65535.
+    // The temperature in kelvin of an sRGB colour (red, green, blue, 0..nChannelBoundary), and a relative
+    // tint. A white balance does not take them: for one that makes the colour neutral there is
+    // Query_ColorTemperature. The boundary is 1..65535.
     virtual HRESULT GetDropperWhiteBalance(const double* dDropperRGB, double* dTemperatureVal,
                                            double* dTintVal, int32_t nChannelBoundary) = 0;
 
@@ -211,6 +218,10 @@ protected:
 // Set them before SetImage: a call reaches the buffers that exist, but a new buffer starts with the values of
 // the time when its picture was set. PROPERTY_THREADED_KERNELS, PROPERTY_PERFORMANCE and
 // PROPERTY_OPENCL_LEVEL hold for all engines of the process.
+//
+// Caches are for one picture at a time. Switch them on once its preview is registered, register the buffer
+// for the export after that, and switch them off when the picture is released: on 48 megapixels this spares
+// the export 900 MB.
 enum PropertyID : int32_t {
     PROPERTY_IN_PLACE_EFFECT = 1,     // 0; the older region methods work without a second buffer
     PROPERTY_CACHE_IMAGE = 2,         // 0; keep rendered steps for the next render
@@ -219,7 +230,8 @@ enum PropertyID : int32_t {
     PROPERTY_CACHE_DATA = 5,          // 0; keep masks and tables for the next render
     PROPERTY_FAST_MASK = 6,           // 0; render only what new brush points touch
     PROPERTY_ALL_CACHES = 7,          // sets both caches and the fast mask
-    PROPERTY_VIDEO_MODE = 8,          // 0; noise and HDR tasks belong to the frames of a film
+    PROPERTY_VIDEO_MODE = 8,          // 0; noise and HDR tasks belong to the frames of a film; from effect
+                                      // version 4 on it also changes the look of fill light and recovery
     PROPERTY_THREADED_KERNELS = 9,    // 1; several threads share each step of a block
     PROPERTY_OPENCL = 16,             // 0; effects that can do so run on the device of SelectDevice
     PROPERTY_PERFORMANCE = 17,        // 0; record times for Query_PerformanceInfo
@@ -288,9 +300,9 @@ public:
     virtual HRESULT Query_ToneCurveTATMapInfo(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
                                               PixelInfo* pPixelInfo) = 0;
 
-    // The largest part of a corrected picture without empty corners, in the picture's proportions. A lens
-    // profile alone, or a negative distortion, leaves none. Here and in the next method, a side outside 1 to
-    // 2^20 and a value that is not finite give E_INVALIDARG. Any thread may ask, also during a render.
+    // The largest part of a corrected picture without empty corners, in the picture's proportions: all of it
+    // for a lens profile alone and for a negative distortion. Here and in the next method, a side outside 1
+    // to 2^20 and a value that is not finite give E_INVALIDARG. Any thread may ask, also during a render.
     virtual HRESULT GetCropRegion(int32_t nWidth, int32_t nHeight, const LensCorrectRecord* pLensCorrectTask,
                                   CropRect* pRectAutoCrop) = 0;
 
@@ -333,8 +345,8 @@ public:
     // for one that reaches further, and for a buffer without pixels.
     virtual HRESULT Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) = 0;
 
-    // Makes a running render stop soon; it then answers a failure, as do all later ones until
-    // Image_StartRunAllTask. Never waits for a render.
+    // Makes a running render stop soon. It then answers like any other failure, E_FAIL or with OpenCL on
+    // PIXORA_E_OPENCL, as do all later ones until Image_StartRunAllTask. Never waits for a render.
     virtual HRESULT Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
 
     // Adds the edit that eTaskID names, or replaces the one of the same task. An unknown task is passed over
@@ -360,6 +372,9 @@ public:
     // buffer. Tasks that a host does not push may answer E_NOTIMPL or E_INVALIDARG in place of a record.
     // Erase removes the tasks from beginIndex up to endIndex, without the latter, or nothing if the list ends
     // before.
+    //
+    // To render an edit again, a host keeps its own records. Of those that come back from here and are pushed
+    // again, light takes its oldest look and camera correction loses its exposure.
     virtual HRESULT Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
     virtual HRESULT Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t beginIndex,
                                     uint32_t endIndex) = 0;
@@ -378,7 +393,8 @@ public:
 
     // Brush masks, selections and face points also reach the reduced picture that the analyses use (skin
     // tone, colour splash, eye bags). All buffers share that one: strokes that are sent through two buffers
-    // stand in it twice, and stay until no buffer names their mask or a BrushMaskClearInfo takes them.
+    // stand in it twice, unless the second ones come as EffectInfo, and stay until no buffer names their mask
+    // or a BrushMaskClearInfo takes them.
     virtual HRESULT Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID,
                                         const BaseMaskInfo* pMaskInfo) = 0;
 

@@ -19,6 +19,10 @@ enum PixelFormat : int32_t {
 // A buffer in the working space is PF_BGRA64; one of 8 bits is refused. The engine carries sRGB's white to
 // D50 by von Kries scaling, so ProPhoto pixels that an ICC library made differ from its own, by up to 1,300
 // of 65535 in blue.
+//
+// Hosts with 16-bit photos hand over the working space. SRGB64_SPACE passes through 14 bits: unedited samples
+// may come back changed by a thousandth of the range, and shadows lifted by 5 EV show steps. In both, white
+// is 65535, whatever nChannelBoundary says: samples of 14 bits come out dark.
 enum ColorSpace : int32_t {
     SRGB_SPACE = 0,     // sRGB-encoded, values 0..255
     ROMMRGB_SPACE = 1,  // linear ROMM RGB (ProPhoto primaries, D50 white), values 0..65535: the working space

@@ -4,6 +4,9 @@
 // the picture that was set with SetImage. Arrays belong to the host and need to live only until the call
 // returns, except for the pixels of a raw mask. Records are never changed: one record can go to several
 // pictures.
+//
+// Under a lens correction, brushes, gradients and selections move with the picture; ellipses, raw and focus
+// masks stay where they are.
 #pragma once
 
 #include <cstdint>
@@ -301,6 +304,9 @@ struct LiquifyMaskClearInfo : BaseMaskClearInfo {
 
 // The older way to add brush points and selections. effectID is TASK_BRUSH for the one point in brushPoint,
 // TASK_BRUSH_LIST for brushPoints, or TASK_SELECTION; any other value is ignored.
+//
+// Strokes for a second buffer go this way, behind the BrushMaskInfo that it gets as ever: in a second
+// BaseMaskInfo, skin tone and colour splash count them twice.
 struct EffectInfo {
     int32_t effectID = 0;
     BrushPointInfo brushPoint = {};

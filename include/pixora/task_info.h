@@ -25,6 +25,10 @@ struct HistogramDist;  // results.h
 inline constexpr int32_t kMaxTaskMasks = 46;
 
 // The mask that limits a task.
+//
+// TASK_BW_TINT, TASK_BLACK_WHITE_MASK, TASK_BLUR_MASK, TASK_GRAIN and TASK_LENS_BLUR_MASK make the brush that
+// they name start full, and strokes take it away. It is so for every task that names this brush: give each of
+// the five a brush of its own.
 struct MaskRef {
     int32_t nMaskType = 0;  // MaskType, or the identifier of the tool that made it
     int32_t nMaskID = -1;   // as in the record that was sent with Image_AddEffectInfo (masks.h)
@@ -66,6 +70,7 @@ struct MaskColor {
 
 // ---- Colour ----
 
+// Without a wanted temperature the tint is off too.
 struct WhiteBalanceValues {
     int32_t nWhitePointTemperature = 5000;  // as shot, 1667..50000 kelvin; any other fails the render
     int32_t nWhitePointTint = 0;            // as shot
@@ -206,8 +211,9 @@ struct ToneMaskEntry {
     uint8_t byReserved[16] = {};
 };
 
+// The exposure of the whole picture stands in toneSetting, that of a mask in its entry.
 struct ToneMaskHead {
-    double dExposure = 0.0;  // written by the engine; the exposure to apply stands in toneSetting
+    double dExposure = 0.0;  // written by the engine
     uint8_t byReservedHead[80] = {};
 };
 
@@ -317,7 +323,8 @@ struct ClarityMaskSetting : MaskedEntries<ClaritySetting, 0> {
 
 // ---- Detail ----
 
-// Beside a positive amount, a value out of range fails the render with E_INVALIDARG.
+// Beside a positive amount, a value out of range fails the render with E_INVALIDARG. Sharpness is judged at
+// full size: a preview shows more of it, or less.
 //
 //     nOutputMode  shows
 //     0            the sharpened picture
@@ -327,7 +334,7 @@ struct ClarityMaskSetting : MaskedEntries<ClaritySetting, 0> {
 //     others       the picture as it was
 struct SharpnessSetting {
     int32_t nAmount = 0;       // 0..100 percent
-    float fRadius = 0.0f;      // 1..15 pixels, to be set: 0 fails the render
+    float fRadius = 0.0f;      // 1..15 pixels, to be set: 0 fails the render; it shows from 2 on
     float fInfoRadius = 8.0f;  // 1..15, radius of the analysis before sharpening
     int32_t nDetail = 0;       // 0..100 percent, edges weaker than this stay as they are
     int32_t nMask = 0;         // 0..100, keeps flat areas from being sharpened
@@ -406,8 +413,8 @@ struct GradientEffectSetting {
     uint8_t byReserved1[16] = {};
 };
 
-// Grain everywhere is grain on a brush mask without strokes: here it starts full, and strokes take it away. A
-// buffer of another size than the picture's shows 65 percent of it.
+// Grain everywhere is dAmount and mask = {MASK_TYPE_BRUSH, 99}, with a number that no brush has; nothing
+// needs to be sent. A buffer of another size than the picture's shows 65 percent of it.
 struct GrainSetting {
     double dAmount = 0.0;        // 0..100 percent
     double dGrainParam2 = 25.0;  // this and the next change nothing
@@ -515,7 +522,8 @@ struct LensProfileEntry {
 
 // Manual amounts are made for -100..100 but not limited. The red and blue polynomials are scaled to fill the
 // picture as that of the distortion is, and the two amounts alone make GetCropRegion give up a few pixels.
-// Brushes, gradients, selections and red eyes are given in the uncorrected picture and move with it.
+// Brushes, gradients, selections and red eyes are given in the uncorrected picture and move with it. Empty
+// corners are opaque grey.
 struct LensCorrectRecord {
     int32_t nDistortion = 0;  // positive shrinks the middle of the picture; the corners stay
     int32_t nVertical = 0;    // perspective; 100 tilts by 35 degrees
