@@ -180,6 +180,24 @@ TEST_F(Local, SkinShowsInAlphaWithItsStrokes) {
     }
 }
 
+TEST_F(Local, SkinIsOnlyMeasuredForAnAmountAndKeepsItsStrokes) {
+    Editor& e = Fill(m_skin, TASK_SKIN_TONE, {});
+    SkinToneSetting& skin = e.task.skinToneSetting;
+    skin.mask = {MASK_TYPE_BRUSH, e.NewMaskID()};
+    Paint(e, skin.mask, 300, 100, 20);
+    HostPicture picture = m_skin.desk.Output(kFull);
+    const auto isMeasured = [&](float fAmount) {
+        skin.fAmount = fAmount;
+        e.Push(TASK_SKIN_TONE);
+        return LogOf([&] { picture = m_skin.desk.Render(kFull); }).find("CSetSkinToneInfo::") !=
+               std::string::npos;
+    };
+    EXPECT_FALSE(isMeasured(0));
+    EXPECT_EQ(kNoSkin, Stripes::At(picture, 300, 100));
+    EXPECT_TRUE(isMeasured(100));
+    EXPECT_NE(kNoSkin, Stripes::At(picture, 300, 100));
+}
+
 TEST_F(Local, FindsTheFaceOfThePortrait) {
     SkinToneSetting skin = Portrait::kCheek;
     skin.nShowMask = 1;
