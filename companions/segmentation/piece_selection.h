@@ -37,7 +37,10 @@ private:
     std::vector<float> WaysFrom(std::span<const int32_t> seeds, std::span<const int32_t> guessed,
                                 Seed barred) const;
     std::vector<float> ColourDistances(std::span<const int32_t> examples) const;
-    Marks Cut(const Marks& inside, const Marks& drawn, float fLeaning) const;
+    std::vector<float> Leanings(const Marks& inside, const Marks& drawn) const;
+    Marks Cut(std::span<const float> leanings, float fMore) const;
+    float Likeness(const Superpixels::Border& border) const;
+    float LikenessAround(std::span<const int32_t> changes, Marks inside, uint8_t side) const;
 
     const Superpixels& m_picture;
     std::vector<CutLink> m_links;

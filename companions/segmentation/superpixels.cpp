@@ -297,6 +297,16 @@ private:
     std::vector<uint32_t> m_parents;
 };
 
+template <class Measure>
+float MeanAlong(std::span<const Superpixels::Border> borders, Measure measure) {
+    double sum = 0, length = 0;
+    for (const auto& border : borders) {
+        sum += double{border.length} * measure(border);
+        length += border.length;
+    }
+    return length > 0 ? static_cast<float>(sum / length) : 0;
+}
+
 }  // namespace
 
 HRESULT Superpixels::Make(const ColourPlanes& picture) {
@@ -428,21 +438,35 @@ void Superpixels::MeasureBorders(int32_t width) {
     std::partial_sum(m_firstBorders.begin(), m_firstBorders.end(), m_firstBorders.begin());
     m_borders.resize(m_firstBorders.back());
     std::vector<int32_t> next(m_firstBorders.begin(), m_firstBorders.end() - 1);
-    double distances = 0, squares = 0, pixels = 0;
     for (int32_t piece = 0; piece < static_cast<int32_t>(shared.size()); ++piece) {
         for (const auto& [neighbour, length] : shared[piece]) {
-            const float square = SquaredDistance(m_pieces[piece].colour, m_pieces[neighbour].colour);
-            const float distance = std::sqrt(square), share = static_cast<float>(length) / m_nSide;
+            const float distance =
+                std::sqrt(SquaredDistance(m_pieces[piece].colour, m_pieces[neighbour].colour));
+            const float share = static_cast<float>(length) / m_nSide;
             const int32_t here = next[piece]++, there = next[neighbour]++;
             m_borders[here] = {neighbour, there, share, distance};
             m_borders[there] = {piece, here, share, distance};
-            distances += double{distance} * length;
-            squares += double{square} * length;
-            pixels += length;
         }
     }
-    m_meanDistance = pixels > 0 ? static_cast<float>(distances / pixels) : 0;
-    m_meanSquare = pixels > 0 ? static_cast<float>(squares / pixels) : 0;
+    CalmBusyParts();
+
+    m_meanDistance = MeanAlong(m_borders, [](const Border& border) { return border.distance; });
+    m_meanSquare =
+        MeanAlong(m_borders, [](const Border& border) { return border.distance * border.distance; });
+}
+
+// Among leaves or in fur, neighbours differ without an edge between them.
+void Superpixels::CalmBusyParts() {
+    const auto distance = [](const Border& border) { return border.distance; };
+    const float mean = MeanAlong(m_borders, distance);
+    if (mean == 0) return;
+    std::vector<float> around(m_pieces.size());
+    for (size_t i = 0; i < around.size(); ++i)
+        around[i] = MeanAlong(BordersOf(static_cast<int32_t>(i)), distance);
+    for (size_t i = 0; i < around.size(); ++i) {
+        for (int32_t k = m_firstBorders[i]; k < m_firstBorders[i + 1]; ++k)
+            m_borders[k].distance *= mean / (mean / 2 + std::min(around[i], around[m_borders[k].neighbour]));
+    }
 }
 
 }  // namespace pixora::segmentation

@@ -34,7 +34,7 @@ public:
         int32_t neighbour;
         int32_t wayBack;  // the same border, seen from there
         float length;     // in sides of a cell
-        float distance;   // of the two colours
+        float distance;   // of the two colours, less where neighbours differ anyway
     };
 
     HRESULT Make(const ColourPlanes& picture);
@@ -72,6 +72,7 @@ public:
 
 private:
     void MeasureBorders(int32_t width);
+    void CalmBusyParts();
 
     int32_t m_nSide = 0;
     std::vector<Run> m_runs;  // row after row
