@@ -64,11 +64,11 @@
 template <int i, int j, int k, int l>
 [[gnu::always_inline]] inline Words Picked(Words a, Words b) {
 #if PIXORA_SIMD == 2
-    constexpr auto at = [](uint32_t word) { return word < 4 ? word : word + 4; };
-    return __builtin_shuffle(a, b,
-                             Words{at(i), at(j), at(k), at(l), at(i) + 4, at(j) + 4, at(k) + 4, at(l) + 4});
+    constexpr auto at = [](int word) { return word < 4 ? word : word + 4; };
+    return __builtin_shufflevector(a, b, at(i), at(j), at(k), at(l), at(i) + 4, at(j) + 4, at(k) + 4,
+                                   at(l) + 4);
 #else
-    return __builtin_shuffle(a, b, Words{i, j, k, l});
+    return __builtin_shufflevector(a, b, i, j, k, l);
 #endif
 }
 
