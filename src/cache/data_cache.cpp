@@ -6,7 +6,7 @@ namespace pixora {
 
 void CBaseDataCache::BeginRun(PlannedTasks front, const PlannedTask& task) {
     if (!m_task.setting || m_task.setting->eEffectVersion != task.setting->eEffectVersion ||
-        !AreSameTasks(m_front, front) || IsTaskChanged(m_task, task))
+        (FollowsInput() && !AreSameTasks(m_front, front)) || IsTaskChanged(m_task, task))
         Invalidate();
     m_front = std::move(front);
     m_task = task;

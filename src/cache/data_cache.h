@@ -22,6 +22,9 @@ struct BaseTaskCache {
     MVRECT rect;          // what the buffers are for
     bool bValid = false;  // the data is complete, and nothing that it was made from has changed
 
+    // False where the data is made without a look at the task's input.
+    static constexpr bool kFollowsInput = true;
+
     // Whether a change of the task's own setting spoils the data. Most data is made from the input alone.
     static bool IsSettingChanged(const CBaseTaskInfo& /*previous*/, const CBaseTaskInfo& /*current*/) {
         return false;
@@ -52,6 +55,7 @@ public:
     virtual BaseTaskCache* GetCacheData(int32_t nKey, const MVRECT& rect) = 0;
 
 private:
+    virtual bool FollowsInput() const = 0;
     virtual bool IsTaskChanged(const PlannedTask& then, const PlannedTask& now) const = 0;
     virtual void Invalidate() = 0;
 
@@ -59,8 +63,8 @@ private:
     PlannedTask m_task;
 };
 
-// One entry for each key. It holds as long as its rectangle, the tasks before its own and what the entry says
-// of its own task stay the same.
+// One entry for each key. It holds as long as its rectangle, the tasks before its own, if it follows them,
+// and what the entry says of its own task stay the same.
 template <class Entry>
 class CKeyedDataCache final : public CBaseDataCache {
 public:
@@ -73,6 +77,7 @@ public:
     }
 
 private:
+    bool FollowsInput() const override { return Entry::kFollowsInput; }
     bool IsTaskChanged(const PlannedTask& then, const PlannedTask& now) const override {
         return (Entry::FollowsRevision(*now.setting) && then.nRevision != now.nRevision) ||
                Entry::IsSettingChanged(*then.setting, *now.setting);

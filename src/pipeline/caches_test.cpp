@@ -1,4 +1,5 @@
 #include <map>
+#include <utility>
 
 #include "pipeline/pipeline_testing.h"
 #include "tasks/no_setting_task.h"
@@ -154,6 +155,24 @@ TEST_F(CachesTest, DataLastsUntilItsInputChanges) {
     m_studio.Image().StartRunAllTask();
     m_studio.Push(Make(kInPlace3, 3));
     EXPECT_FALSE(isKept());
+}
+
+struct TextureCache : BaseTaskCache {
+    static constexpr bool kFollowsInput = false;
+    HRESULT CreateCache(int32_t, int32_t) { return S_OK; }
+};
+
+TEST(DataCache, WhatIgnoresTheInputOutlastsChangesInFrontOfItsTask) {
+    CKeyedDataCache<TextureCache> cache;
+    const auto isKept = [&](int32_t radiusInFront, Revision ofTask, const MVRECT& rect) {
+        cache.BeginRun({{MakeMean(kInPlace3, radiusInFront)}}, {MakeMean(kInPlace5, 1), nullptr, ofTask});
+        return std::exchange(cache.GetCacheData(0, rect)->bValid, true);
+    };
+    const MVRECT rect{0, 0, kWidth, kHeight}, other{0, 1, kWidth, kHeight};
+    EXPECT_FALSE(isKept(1, 1, rect));
+    EXPECT_TRUE(isKept(2, 1, rect));
+    EXPECT_FALSE(isKept(2, 1, other));
+    EXPECT_FALSE(isKept(2, 2, other));
 }
 
 TEST_F(CachesTest, AKeptObjectSpoilsOnlyItsTaskAndWhatLiesBehind) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "cache/cached_task_data.h"
 #include "effects/detail/grain_texture.h"
 #include "pixel/image_stretch.h"
 #include "pixel/pixel_words.h"
@@ -64,22 +65,23 @@ HRESULT CGrain::InitGrainData(const SourceInfo& source, CGrainData& data) const 
     return S_OK;
 }
 
+HRESULT CGrain::StretchTexture(const SourceInfo& source, const MVRECT& rect, const CGrainData& data,
+                               const PixelBuffer& grain) const {
+    CHECK_PTR(data.Fits(source));
+    const int32_t width = source.picture.nWidth, height = source.picture.nHeight;
+    const StretchWindow window{TextureSide(width, source), TextureSide(height, source), width, height, rect,
+                               MV_STRETCH_IPP_LANCZOS};
+    const HostRows texture = Describe(Plane{data.pTexture->Data<uint16_t>(), window.nSourceWidth,
+                                            window.nSourceHeight, static_cast<size_t>(window.nSourceWidth)});
+    return CImageStretch().StretchImage(texture.Sub(window.SourceRect()), Describe(grain.View()), window);
+}
+
 HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effectMask,
-                               const SourceInfo& source, const MVRECT& grainROI, const CGrainSetting& setting,
-                               const CGrainData& data) const {
+                               const PixelBuffer& grain, const SourceInfo& source,
+                               const CGrainSetting& setting) const {
     CHECK_PTR(pixels.pBuffer);
     CHECK_HR(CheckMask(effectMask, pixels));
     if (!effectMask.pBuffer) return S_OK;
-    CHECK_PTR(data.Fits(source));
-    const int32_t width = source.picture.nWidth, height = source.picture.nHeight;
-    const StretchWindow window{
-        TextureSide(width, source), TextureSide(height, source), width, height, grainROI,
-        MV_STRETCH_IPP_LANCZOS};
-    const HostRows texture = Describe(Plane{data.pTexture->Data<uint16_t>(), window.nSourceWidth,
-                                            window.nSourceHeight, static_cast<size_t>(window.nSourceWidth)});
-    OwnedPixelBuffer grain;
-    CHECK_HR(CreateScratchBuffer(pixels.nWidth, pixels.nHeight, 1, grain));
-    CHECK_HR(CImageStretch().StretchImage(texture.Sub(window.SourceRect()), Describe(grain.View()), window));
 
     // A buffer of another size gets less. The amount stays finite, so that nothing comes of a mask of 0.
     const double share = setting.dAmount / 100 * (source.fHostScale == 1.0f ? 1 : 0.65);
@@ -93,14 +95,37 @@ HRESULT CGrain::ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effect
 
 namespace {
 
-struct CSetGrain final : MaskedEffectTask<CGrain, CGrainSetting, CGrainData> {
+// The texture over a block, which no edit changes.
+struct GrainTaskCache final : BaseTaskCache {
+    static constexpr TaskID kTaskID = TASK_GRAIN;
+    static constexpr const char* kContent = "Grain";
+    static constexpr bool kFollowsInput = false;
+    static bool FollowsRevision(const CBaseTaskInfo&) { return false; }
+
+    OwnedPixelBuffer grain;
+
+    HRESULT CreateCache(int32_t width, int32_t height) {
+        return CreateScratchBuffer(width, height, 1, grain);
+    }
+};
+
+using GrainTaskData = CachedTaskData<GrainTaskCache, MaskTaskData>;
+
+struct CSetGrain final : MaskedEffectTask<CGrain, CGrainSetting, CGrainData, GrainTaskData> {
+    using Cache = CKeyedDataCache<GrainTaskCache>;
+
     HRESULT Generate(const GenerateCall& call, CGrainData& data) const override {
         return engine().InitGrainData(call.source, data);
     }
+    HRESULT Prepare(const PrepareCall& call) const override {
+        return call.taskData.Prepare(services(), call.source, [&](GrainTaskCache& entry) {
+            return engine().StretchTexture(call.source, call.source.rectInput, *call.data, entry.grain);
+        });
+    }
     HRESULT Process(const Call& call) const override {
         if (call.taskData.masks.empty()) return E_INVALIDARG;
-        return engine().ApplyGrainMask(call.out, call.taskData.masks.front(), call.source,
-                                       call.source.rectInput, call.setting, *call.data);
+        return engine().ApplyGrainMask(call.out, call.taskData.masks.front(), call.taskData.cached->grain,
+                                       call.source, call.setting);
     }
 };
 

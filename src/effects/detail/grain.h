@@ -55,10 +55,13 @@ public:
     // E_OUTOFMEMORY also for more than 2^30 texels.
     HRESULT InitGrainData(const SourceInfo& source, CGrainData& data) const;
 
-    // Changes the pixels, which show grainROI of the source, where they stand. The mask has their size.
-    HRESULT ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effectMask, const SourceInfo& source,
-                           const MVRECT& grainROI, const CGrainSetting& setting,
-                           const CGrainData& data) const;
+    // Fills one sample a pixel with the texture as it lies over a rectangle of the source.
+    HRESULT StretchTexture(const SourceInfo& source, const MVRECT& rect, const CGrainData& data,
+                           const PixelBuffer& grain) const;
+
+    // Changes the pixels, which belong to the source, where they stand. Mask and grain have their size.
+    HRESULT ApplyGrainMask(const PixelBuffer& pixels, const MaskView& effectMask, const PixelBuffer& grain,
+                           const SourceInfo& source, const CGrainSetting& setting) const;
 
 private:
     // No render can tell whether it finds the texels here or makes them.

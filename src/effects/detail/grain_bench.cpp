@@ -31,9 +31,12 @@ void Apply(benchmark::State& state) {
     setting.dAmount = 5;
     CGrainData data;
     HRESULT hr = CGrain().InitGrainData(kSource, data);
+    OwnedPixelBuffer grain;
+    if (hr == S_OK) hr = CreateScratchBuffer(6000, 4000, 1, grain);
     const uint16_t before = *pixels.At(3000, 2000);
     bench::Measure(state, 24'000'000, [&] {
-        hr = CGrain().ApplyGrainMask(pixels, mask, kSource, pixels.Rect(), setting, data);
+        hr = CGrain().StretchTexture(kSource, pixels.Rect(), data, grain);
+        if (hr == S_OK) hr = CGrain().ApplyGrainMask(pixels, mask, grain, kSource, setting);
     });
     if (hr != S_OK || *pixels.At(3000, 2000) == before) state.SkipWithError("wrong pixels");
 }

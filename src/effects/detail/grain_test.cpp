@@ -70,6 +70,9 @@ TEST(Grain, EightBitsGetTheirShare) {
     const SourceInfo source{.picture = BufferData{{}, {40, 30}}};
     CGrainData data;
     ASSERT_EQ(S_OK, CGrain().InitGrainData(source, data));
+    OwnedPixelBuffer grain;
+    ASSERT_EQ(S_OK, CreateScratchBuffer(40, 30, 1, grain));
+    ASSERT_EQ(S_OK, CGrain().StretchTexture(source, {0, 0, 40, 30}, data, grain));
     CGrainSetting setting;
     setting.dAmount = 300;
     std::vector<uint8_t> full(40 * 30, 255);
@@ -78,7 +81,7 @@ TEST(Grain, EightBitsGetTheirShare) {
         for (size_t i = 0; i < samples.size(); ++i) samples[i] = i % 256 * (nBoundary / 255);
         const PixelBuffer pixels{samples.data(), 40, 30, 160, 16, nBoundary};
         const BufferData mask{{full.data()}, {40, 30, 40, 8, 255, PF_GRAY8}};
-        EXPECT_EQ(S_OK, CGrain().ApplyGrainMask(pixels, mask, source, pixels.Rect(), setting, data));
+        EXPECT_EQ(S_OK, CGrain().ApplyGrainMask(pixels, mask, grain, source, setting));
         return samples;
     };
     const std::vector<uint16_t> narrow = grainy(255), wide = grainy(65535);
