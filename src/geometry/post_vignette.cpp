@@ -1,9 +1,12 @@
 #include "geometry/post_vignette.h"
 
+#include <immintrin.h>
+
 #include <cmath>
 #include <cstring>
 
 #include "effects/tone/exposure_tables.h"
+#include "pixel/look_up.h"
 #include "pixel/pixel_words.h"
 #include "pixel/working_space.h"
 #include "platform/prefetch.h"
@@ -33,7 +36,6 @@ struct PostVignetteParam {
     const HostRows& source;
     const HostRows& destination;
     ColorSpace eEncoding;
-    bool bWiden;  // the working space in 8 bits
 };
 
 }  // namespace
@@ -70,9 +72,8 @@ HRESULT Apply(const Style& style, const PostVignetteShape& shape, ColorSpace eEn
     if (!run || source.Rect() != mask.Rect() || destination.Rect() != source.Rect()) return E_INVALIDARG;
     const auto lowest =
         std::ranges::find_if(weights, [](float weight) { return weight != 0; }) - weights.begin();
-    const bool bWiden = eEncoding == ROMMRGB_SPACE && from != PF_BGRA64;
     return run(mask.View(), mask.View(),
-               {style, weights, static_cast<int32_t>(lowest), source, destination, eEncoding, bWiden}, {});
+               {style, weights, static_cast<int32_t>(lowest), source, destination, eEncoding}, {});
 }
 
 }  // namespace

@@ -1,7 +1,10 @@
 #include "geometry/vignette.h"
 
+#include <immintrin.h>
+
 #include <cstring>
 
+#include "pixel/look_up.h"
 #include "pixel/pixel_words.h"
 #include "platform/prefetch.h"
 #include "platform/vectors.h"

@@ -36,11 +36,8 @@ HRESULT BlendToEdgeColour(const RegionPart& part, Plane<const uint8_t> mask, Pla
 
 HRESULT ChangeEdgeTones(const RegionPart& part, Plane<const uint8_t> mask, Plane<uint16_t> picture,
                         const ToneParam& param) {
-    PixelStrip colours;
     return ChangeMaskedStrips(
         part, mask, picture, [&](uint16_t* pixels, int32_t count, const MaskBytes& strip) {
-            LoadStrip(pixels, 4, count, colours);
-            MoveTones(colours, count, strip, param.weights, param.moves, param.nBoundary);
-            StoreStrip(colours, count, 4, pixels);
+            MoveTones(pixels, count, strip, param.weights, param.moves, param.nBoundary);
         });
 }

@@ -1,5 +1,7 @@
 #include "strategies/mapping_strip.inl"
 
+#include "strategies/hue_keeping.inl"
+
 // The mask under a strip of pixels, with zeros behind it.
 struct MaskBytes {
     uint8_t bytes[PixelStrip::kSize];
@@ -19,23 +21,19 @@ struct MaskBytes {
 };
 
 // Moves each sample by its weight of the way that the tone curve says, and keeps the hue.
-inline void MoveTones(PixelStrip& strip, int32_t count, const MaskBytes& mask, const VignetteWeights& weights,
+inline void MoveTones(uint16_t* pixels, int32_t count, const MaskBytes& mask, const VignetteWeights& weights,
                       const float* moves, int32_t nBoundary) {
-    constexpr int32_t kSize = PixelStrip::kSize;
     const auto highest = static_cast<float>(nBoundary);
-    float weight[kSize], b[kSize], g[kSize], r[kSize];
-    for (int32_t i = 0; i < count; ++i) {
-        weight[i] = weights[mask.bytes[i]];
-        b[i] = moves[strip.b[i]];
-        g[i] = moves[strip.g[i]];
-        r[i] = moves[strip.r[i]];
+    float weight[PixelStrip::kSize], move[PixelStrip::kSize];
+    for (int32_t i = 0; i < count; ++i) weight[i] = weights[mask.bytes[i]];
+    PixelStrip moved;
+    LoadStrip(pixels, 4, count, moved);
+    for (auto* const samples : {&moved.b, &moved.g, &moved.r}) {
+        LookUp(moves, *samples, count, move);
+        for (int32_t i = 0; i < count; ++i) {
+            const auto sample = static_cast<float>((*samples)[i]);
+            (*samples)[i] = LimitedSample(sample + (move[i] * weight[i] + 0.5f), highest);
+        }
     }
-    for (int32_t i = 0; i < count; ++i) {
-        const auto moved = [&](int32_t sample, float move) {
-            return LimitedSample(static_cast<float>(sample) + (move * weight[i] + 0.5f), highest);
-        };
-        const Bgr pixel = strip.Get(i);
-        const SortedPixel sorted(pixel, {moved(pixel.b, b[i]), moved(pixel.g, g[i]), moved(pixel.r, r[i])});
-        strip.Set(i, sorted.MappedWithinTable(sorted.HueKeepingMid()));
-    }
+    KeepHues(moved, count, pixels);
 }

@@ -193,10 +193,10 @@ HRESULT FindConversion(ColorSpace from, ColorSpace to, const Conversion*& pConve
     return from == ROMMRGB_SPACE || to == ROMMRGB_SPACE ? E_INVALIDARG : E_NOTIMPL;
 }
 
-template <class Functions>
-void ConvertStrip(const CROMMRGBColorContext& context, uint16_t* pixels, int32_t count) {
-    const Plane<uint16_t> strip{pixels, count, 1, 0, 4};
-    Functions::Choose()({strip.Rect(), strip.Rect()}, strip, strip, context);
+template <class Functions, class From, class To>
+void ConvertStrip(const CROMMRGBColorContext& context, const From* from, To* to, int32_t count) {
+    const Plane<const From> source{from, count, 1, 0, 4};
+    Functions::Choose()({source.Rect(), source.Rect()}, source, {to, count, 1, 0, 4}, context);
 }
 
 void Label(PixelBuffer& buffer, ColorSpace space) {
@@ -359,14 +359,25 @@ HRESULT CROMMRGBColorContext::WriteProPhotoRGBToHostRows(const PixelBuffer& sour
 
 void CROMMRGBColorContext::RowToProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const {
     (eEncoding == SRGB_SPACE
-         ? ConvertStrip<INSTRUCTION_SETS(ToProPhotoRGB<SRGB8, uint16_t>)>
-         : ConvertStrip<INSTRUCTION_SETS(ToProPhotoRGB<SRGB16, uint16_t>)>)(*this, pixels, count);
+         ? ConvertStrip<INSTRUCTION_SETS(ToProPhotoRGB<SRGB8, uint16_t>), uint16_t, uint16_t>
+         : ConvertStrip<INSTRUCTION_SETS(ToProPhotoRGB<SRGB16, uint16_t>), uint16_t, uint16_t>)(*this, pixels,
+                                                                                                pixels,
+                                                                                                count);
 }
 
 void CROMMRGBColorContext::RowFromProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const {
     (eEncoding == SRGB_SPACE
-         ? ConvertStrip<INSTRUCTION_SETS(ToSRGB<SRGB8, uint16_t, 4>)>
-         : ConvertStrip<INSTRUCTION_SETS(ToSRGB<SRGB16, uint16_t, 4>)>)(*this, pixels, count);
+         ? ConvertStrip<INSTRUCTION_SETS(ToSRGB<SRGB8, uint16_t, 4>), uint16_t, uint16_t>
+         : ConvertStrip<INSTRUCTION_SETS(ToSRGB<SRGB16, uint16_t, 4>), uint16_t, uint16_t>)(*this, pixels,
+                                                                                            pixels, count);
+}
+
+void CROMMRGBColorContext::RowToProPhotoRGB(const uint8_t* encoded, uint16_t* pixels, int32_t count) const {
+    ConvertStrip<INSTRUCTION_SETS(ToProPhotoRGB<SRGB8, uint8_t>)>(*this, encoded, pixels, count);
+}
+
+void CROMMRGBColorContext::RowFromProPhotoRGB(const uint16_t* pixels, uint8_t* encoded, int32_t count) const {
+    ConvertStrip<INSTRUCTION_SETS(ToSRGB<SRGB8, uint8_t, 4>)>(*this, pixels, encoded, count);
 }
 
 void SRGB8ToROMMRGB16(uint16_t& red, uint16_t& green, uint16_t& blue, int32_t nBoundary, bool bGammaDecode) {

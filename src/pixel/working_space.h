@@ -52,6 +52,10 @@ public:
     void RowToProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const;
     void RowFromProPhotoRGB(ColorSpace eEncoding, uint16_t* pixels, int32_t count) const;
 
+    // The same between samples of 8-bit sRGB and those of the working space. Alpha keeps its value.
+    void RowToProPhotoRGB(const uint8_t* encoded, uint16_t* pixels, int32_t count) const;
+    void RowFromProPhotoRGB(const uint16_t* pixels, uint8_t* encoded, int32_t count) const;
+
     // Never changed after construction. Linear light has 12 bits in the 8-bit tables and 14 in
     // m_pixelSRGB64FastGammaDecode.
     double m_dsRGB_GammaDecodeMapping[256];

@@ -8,28 +8,24 @@ inline __m128i LoadTwoPixels(const uint8_t* pixels) {
     return _mm_cvtepu8_epi16(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(pixels)));
 }
 
-// Working-space blue, green and red before the last shift, out of one pixel of `pixels`.
-template <int kPixel>
-inline __m128i Mix(SRGB8, const CROMMRGBColorContext& context, __m128i pixels) {
-    const auto share = [&](int channel, int value) {
+// Working-space blue, green and red before the last shift, of one pixel. Its samples come from memory, since
+// it takes longer to get them out of a register.
+template <class In>
+inline __m128i Mix(SRGB8, const CROMMRGBColorContext& context, const In* pixel) {
+    const auto share = [&](int channel) {
+        const uint16_t value = std::min<uint16_t>(pixel[channel], 255);
         return _mm_load_si128(reinterpret_cast<const __m128i*>(context.m_nSRGBShare[channel][value]));
     };
-    const __m128i colour = _mm_min_epu16(pixels, _mm_set1_epi16(255));
-    return _mm_add_epi32(_mm_add_epi32(share(0, _mm_extract_epi16(colour, 4 * kPixel)),
-                                       share(1, _mm_extract_epi16(colour, 4 * kPixel + 1))),
-                         share(2, _mm_extract_epi16(colour, 4 * kPixel + 2)));
+    return _mm_add_epi32(_mm_add_epi32(share(0), share(1)), share(2));
 }
-template <int kPixel>
-inline __m128i Mix(SRGB16, const CROMMRGBColorContext& context, __m128i pixels) {
-    const auto share = [&](int column, int value) {
+inline __m128i Mix(SRGB16, const CROMMRGBColorContext& context, const uint16_t* pixel) {
+    const auto share = [&](int column, uint16_t value) {
         const auto& m = SRGB16::kToProPhoto;
         return _mm_mullo_epi32(_mm_setr_epi32(m[2][column], m[1][column], m[0][column], 0),
                                _mm_set1_epi32(context.m_pixelSRGB64FastGammaDecode[value]));
     };
-    return _mm_add_epi32(_mm_add_epi32(share(2, _mm_extract_epi16(pixels, 4 * kPixel)),
-                                       share(1, _mm_extract_epi16(pixels, 4 * kPixel + 1))),
-                         _mm_add_epi32(share(0, _mm_extract_epi16(pixels, 4 * kPixel + 2)),
-                                       _mm_set1_epi32(SRGB16::kRounding)));
+    return _mm_add_epi32(_mm_add_epi32(share(2, pixel[0]), share(1, pixel[1])),
+                         _mm_add_epi32(share(0, pixel[2]), _mm_set1_epi32(SRGB16::kRounding)));
 }
 
 #endif
@@ -46,8 +42,8 @@ HRESULT ToProPhotoRGB(const RegionPart& part, Plane<const In> source, Plane<uint
 #if PIXORA_SIMD
         for (; x + 2 <= width; x += 2, in += 8, out += 8) {
             const __m128i pixels = LoadTwoPixels(in);
-            const __m128i first = _mm_srli_epi32(Mix<0>(Encoding(), context, pixels), Encoding::kShift);
-            const __m128i second = _mm_srli_epi32(Mix<1>(Encoding(), context, pixels), Encoding::kShift);
+            const __m128i first = _mm_srli_epi32(Mix(Encoding(), context, in), Encoding::kShift);
+            const __m128i second = _mm_srli_epi32(Mix(Encoding(), context, in + 4), Encoding::kShift);
             __m128i alpha = pixels;
             if constexpr (kWidenAlpha) {
                 alpha = _mm_mullo_epi16(_mm_min_epu16(pixels, _mm_set1_epi16(255)), _mm_set1_epi16(257));

@@ -1,6 +1,6 @@
-// FixHue and AvoidHueShiftEX of mapping_rules.h once more, for AVX2 and a whole strip. Tone, curves and even
-// exposure spend their time on them. Here samples stay 16 bits wide, which the compiler cannot be brought to,
-// and that takes a third less time. Follows mapping_strip.inl.
+// FixHue and AvoidHueShiftEX of mapping_rules.h once more, for AVX2 and a whole strip. Tone, curves, exposure
+// and vignettes spend their time on them. Here samples stay 16 bits wide, which the compiler cannot be
+// brought to, and that takes a third less time. Follows mapping_strip.inl.
 
 #if PIXORA_SIMD == 2
 
@@ -52,6 +52,27 @@ struct SixteenPixels {
     }
 };
 
+struct SortedSixteen {
+    SixteenPixels pixels;
+    Words min, mid, max;
+
+    void Load(const uint16_t* in) {
+        pixels.Load(in);
+        const auto& [b, g, r] = pixels;
+        min = Least(Least(b, g), r);
+        mid = Between(r, b, g);
+        max = Most(Most(b, g), r);
+    }
+
+    // The pixels with other values in the place of these three.
+    void Store(Words newMin, Words newMid, Words newMax, uint16_t* out) const {
+        const auto mapped = [&](Words sample) {
+            return sample == mid ? newMid : sample == max ? newMax : newMin;
+        };
+        SixteenPixels{mapped(pixels.b), mapped(pixels.g), mapped(pixels.r)}.Store(out);
+    }
+};
+
 // part * whole / span, rounded half up, where part is at most span. Single precision misses by less than a
 // hundredth, and the remainder tells on which side of the half the true quotient lies.
 inline WordPairs Share(WordPairs part, WordPairs whole, WordPairs span) {
@@ -82,14 +103,13 @@ bool MapKeepingHues(const Entry* table, uint16_t nHighest, const uint16_t* in, u
     if (!kWithinTable && !kIsRule<kRule, &FixHue>) return false;
 
     constexpr int32_t kCount = PixelStrip::kSize / 16;
-    SixteenPixels pixels[kCount];
+    SortedSixteen pixels[kCount];
     Words min[kCount], mid[kCount], max[kCount], largest{};
     for (int32_t i = 0; i < kCount; ++i) {
         pixels[i].Load(in + 64 * i);
-        const auto& [b, g, r] = pixels[i];
-        min[i] = Least(Least(b, g), r);
-        mid[i] = Between(r, b, g);
-        max[i] = Most(Most(b, g), r);
+        min[i] = pixels[i].min;
+        mid[i] = pixels[i].mid;
+        max[i] = pixels[i].max;
         largest = Most(largest, max[i]);
     }
     if (_mm256_movemask_epi8(__m256i(largest > nHighest))) return false;
@@ -106,12 +126,33 @@ bool MapKeepingHues(const Entry* table, uint16_t nHighest, const uint16_t* in, u
     for (int32_t i = 0; i < kCount; ++i) {
         Words newMid = PlacesBetween(min[i], mid[i], max[i], newMin[i], newMax[i]);
         if (kWithinTable) newMid = Between(newMid, mid[i], mappedMid[i]);
-        const auto mapped = [&](Words sample) {
-            return sample == mid[i] ? newMid : sample == max[i] ? newMax[i] : newMin[i];
-        };
-        SixteenPixels{mapped(pixels[i].b), mapped(pixels[i].g), mapped(pixels[i].r)}.Store(out + 64 * i);
+        pixels[i].Store(newMin[i], newMid, newMax[i], out + 64 * i);
     }
     return true;
+}
+
+// Sixteen pixels of KeepHues, whose samples were mapped to the ones from `first` on.
+template <bool kIfAllMoved>
+inline void KeepSixteenHues(const PixelStrip& mapped, int32_t first, uint16_t* pixels) {
+    SortedSixteen from;
+    from.Load(pixels);
+    const auto& [b, g, r] = from.pixels;
+    const auto inOrder = [&](const int32_t* samples) {
+        const auto eight = [&](int32_t i) {
+            const auto* const lanes = reinterpret_cast<const __m256i*>(samples + first + i);
+            return _mm256_permute4x64_epi64(_mm256_loadu_si256(lanes), 0xd8);
+        };
+        return Words(SixteenPixels::LowWords(eight(0), eight(8)));
+    };
+    const Words newB = inOrder(mapped.b), newG = inOrder(mapped.g), newR = inOrder(mapped.r);
+    const auto mappedFrom = [&](Words sample) { return b == sample ? newB : g == sample ? newG : newR; };
+    const Words newMin = mappedFrom(from.min), newMax = mappedFrom(from.max);
+    const Words mappedMid = newB + newG + newR - newMin - newMax;
+    const Words hueKept = PlacesBetween(from.min, from.mid, from.max, newMin, newMax);
+    Words newMid = Between(hueKept, from.mid, mappedMid);
+    const auto bAllMoved = (newB != b) & (newG != g) & (newR != r);
+    if (kIfAllMoved) newMid = bAllMoved ? newMid : mappedMid;
+    from.Store(newMin, newMid, newMax, pixels);
 }
 
 #else
@@ -122,3 +163,21 @@ bool MapKeepingHues(const Entry*, uint16_t, const uint16_t*, uint16_t*) {
 }
 
 #endif
+
+// AvoidHueShiftEX for pixels of four samples, which were mapped to others of up to 16 bits. With kIfAllMoved,
+// it leaves those to their mapped samples of which one stayed where it was.
+template <bool kIfAllMoved = false>
+void KeepHues(const PixelStrip& mapped, int32_t count, uint16_t* pixels) {
+    int32_t i = 0;
+#if PIXORA_SIMD == 2
+    for (; i + 16 <= count; i += 16) KeepSixteenHues<kIfAllMoved>(mapped, i, pixels + 4 * i);
+#endif
+    PixelWords* const __restrict words = AsWords(pixels);
+    for (; i < count; ++i) {
+        const Bgr from{words[i].Blue(), words[i].Green(), words[i].Red()}, to = mapped.Get(i);
+        const SortedPixel sorted(from, to);
+        const bool bKeeps = !kIfAllMoved || ((from.b != to.b) & (from.g != to.g) & (from.r != to.r));
+        const Bgr result = sorted.MappedWithinTable(bKeeps ? sorted.HueKeepingMid() : sorted.mappedMid);
+        words[i].SetColour(result.b, result.g, result.r);
+    }
+}
