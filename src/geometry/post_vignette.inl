@@ -34,7 +34,7 @@ inline void Change(const ExposureStyle& style, uint16_t* pixels, int32_t count, 
             }
         }
     }
-    KeepHues<true>(exposed, count, pixels);
+    KeepHues<true>(exposed.b, exposed.g, exposed.r, count, pixels);
 }
 
 // Copies pixels between buffers of three or four samples. Alpha that the source lacks becomes 0.

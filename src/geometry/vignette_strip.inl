@@ -35,5 +35,5 @@ inline void MoveTones(uint16_t* pixels, int32_t count, const MaskBytes& mask, co
             (*samples)[i] = LimitedSample(sample + (move[i] * weight[i] + 0.5f), highest);
         }
     }
-    KeepHues(moved, count, pixels);
+    KeepHues(moved.b, moved.g, moved.r, count, pixels);
 }

@@ -5,7 +5,8 @@ constexpr int32_t kAhead = 4 * kStrip;  // pixels that are asked for before thei
 
 inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, int32_t* __restrict a,
                      int32_t* __restrict b, int32_t count, const uint16_t* __restrict table) {
-    int32_t X[kStrip], Y[kStrip], Z[kStrip], fX[kStrip], fY[kStrip], fZ[kStrip];
+    int32_t X[kStrip], Y[kStrip], Z[kStrip];
+    uint16_t fX[kStrip], fY[kStrip], fZ[kStrip];
     for (int32_t first = 0; first < count; first += kStrip) {
         const int32_t length = std::min(kStrip, count - first);
         const PixelWords* in = AsWords(pixels) + first;
@@ -16,11 +17,9 @@ inline void RowToLAB(const uint16_t* __restrict pixels, uint16_t* __restrict L, 
             Y[i] = LinearY(red, green, blue);
             Z[i] = blue;
         }
-        for (int32_t i = 0; i < length; ++i) {
-            fX[i] = table[X[i]];
-            fY[i] = table[Y[i]];
-            fZ[i] = table[Z[i]];
-        }
+        LookUpWords(table, X, length, fX);
+        LookUpWords(table, Y, length, fY);
+        LookUpWords(table, Z, length, fZ);
         for (int32_t i = 0; i < length; ++i) {
             const LAB lab = ToLAB(fX[i], fY[i], fZ[i]);
             L[first + i] = lab.L;

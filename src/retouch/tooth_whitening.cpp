@@ -1,10 +1,14 @@
 #include "retouch/tooth_whitening.h"
 
+#include <immintrin.h>
+
 #include <cmath>
+#include <cstring>
 
 #include "effects/tone/shift_curves.h"
 #include "pixel/colour_strip.h"
 #include "pixel/hsv_strip.h"
+#include "platform/vectors.h"
 #include "strategies/mapping_rules.h"
 #include "tasks/local_edit_task.h"
 
@@ -23,6 +27,10 @@ struct Whitening {
 }  // namespace pixora
 
 #define PIXORA_INL "effects/light/saturation_mask.inl"
+#include "runtime/instruction_sets.inl"
+#define PIXORA_INL "strategies/mapping_strip.inl"
+#include "runtime/instruction_sets.inl"
+#define PIXORA_INL "strategies/hue_keeping.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "effects/tone/shift_curves.inl"
 #include "runtime/instruction_sets.inl"

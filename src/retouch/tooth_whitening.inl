@@ -21,5 +21,6 @@ inline void WhitenTeeth(const RowStrip& strip, const Whitening& how) {
     ColourStrip colours(strip);
     if (how.bBrightens) GateByLuminance(colours, how, strip.count, shifts);
     ShiftLevels(how.curves, shifts, strip.count, colours.channels);
-    StoreKeepingHue(colours, strip);
+    const auto& [blue, green, red] = colours.channels;
+    KeepHues<true>(blue, green, red, strip.count, strip.pixels);
 }

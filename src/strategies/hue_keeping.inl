@@ -43,33 +43,26 @@ struct SixteenPixels {
         eight(HighWords(__m256i(b), __m256i(g)), _mm256_srli_epi32(__m256i(r), 16), out + 2);
     }
 
+    void Sort(Words& min, Words& mid, Words& max) const {
+        min = Least(Least(b, g), r);
+        mid = Between(r, b, g);
+        max = Most(Most(b, g), r);
+    }
+
+    // Other samples in the place of these: the middle one, the largest and the smallest.
+    SixteenPixels Mapped(Words mid, Words newMid, Words max, Words newMax, Words newMin) const {
+        const auto mapped = [&](Words sample) {
+            return sample == mid ? newMid : sample == max ? newMax : newMin;
+        };
+        return {mapped(b), mapped(g), mapped(r)};
+    }
+
     // One word out of each pair of `a` and of `b`, in turns.
     static __m256i LowWords(__m256i a, __m256i b) {
         return _mm256_blend_epi16(a, _mm256_slli_epi32(b, 16), 0xaa);
     }
     static __m256i HighWords(__m256i a, __m256i b) {
         return _mm256_blend_epi16(_mm256_srli_epi32(a, 16), b, 0xaa);
-    }
-};
-
-struct SortedSixteen {
-    SixteenPixels pixels;
-    Words min, mid, max;
-
-    void Load(const uint16_t* in) {
-        pixels.Load(in);
-        const auto& [b, g, r] = pixels;
-        min = Least(Least(b, g), r);
-        mid = Between(r, b, g);
-        max = Most(Most(b, g), r);
-    }
-
-    // The pixels with other values in the place of these three.
-    void Store(Words newMin, Words newMid, Words newMax, uint16_t* out) const {
-        const auto mapped = [&](Words sample) {
-            return sample == mid ? newMid : sample == max ? newMax : newMin;
-        };
-        SixteenPixels{mapped(pixels.b), mapped(pixels.g), mapped(pixels.r)}.Store(out);
     }
 };
 
@@ -103,13 +96,11 @@ bool MapKeepingHues(const Entry* table, uint16_t nHighest, const uint16_t* in, u
     if (!kWithinTable && !kIsRule<kRule, &FixHue>) return false;
 
     constexpr int32_t kCount = PixelStrip::kSize / 16;
-    SortedSixteen pixels[kCount];
+    SixteenPixels pixels[kCount];
     Words min[kCount], mid[kCount], max[kCount], largest{};
     for (int32_t i = 0; i < kCount; ++i) {
         pixels[i].Load(in + 64 * i);
-        min[i] = pixels[i].min;
-        mid[i] = pixels[i].mid;
-        max[i] = pixels[i].max;
+        pixels[i].Sort(min[i], mid[i], max[i]);
         largest = Most(largest, max[i]);
     }
     if (_mm256_movemask_epi8(__m256i(largest > nHighest))) return false;
@@ -126,33 +117,34 @@ bool MapKeepingHues(const Entry* table, uint16_t nHighest, const uint16_t* in, u
     for (int32_t i = 0; i < kCount; ++i) {
         Words newMid = PlacesBetween(min[i], mid[i], max[i], newMin[i], newMax[i]);
         if (kWithinTable) newMid = Between(newMid, mid[i], mappedMid[i]);
-        pixels[i].Store(newMin[i], newMid, newMax[i], out + 64 * i);
+        pixels[i].Mapped(mid[i], newMid, max[i], newMax[i], newMin[i]).Store(out + 64 * i);
     }
     return true;
 }
 
-// Sixteen pixels of KeepHues, whose samples were mapped to the ones from `first` on.
+// KeepHues for sixteen pixels.
 template <bool kIfAllMoved>
-inline void KeepSixteenHues(const PixelStrip& mapped, int32_t first, uint16_t* pixels) {
-    SortedSixteen from;
+inline void KeepSixteenHues(const int32_t* blue, const int32_t* green, const int32_t* red, uint16_t* pixels) {
+    SixteenPixels from;
     from.Load(pixels);
-    const auto& [b, g, r] = from.pixels;
+    const auto& [b, g, r] = from;
+    Words min, mid, max;
+    from.Sort(min, mid, max);
     const auto inOrder = [&](const int32_t* samples) {
         const auto eight = [&](int32_t i) {
-            const auto* const lanes = reinterpret_cast<const __m256i*>(samples + first + i);
+            const auto* const lanes = reinterpret_cast<const __m256i*>(samples + i);
             return _mm256_permute4x64_epi64(_mm256_loadu_si256(lanes), 0xd8);
         };
         return Words(SixteenPixels::LowWords(eight(0), eight(8)));
     };
-    const Words newB = inOrder(mapped.b), newG = inOrder(mapped.g), newR = inOrder(mapped.r);
+    const Words newB = inOrder(blue), newG = inOrder(green), newR = inOrder(red);
     const auto mappedFrom = [&](Words sample) { return b == sample ? newB : g == sample ? newG : newR; };
-    const Words newMin = mappedFrom(from.min), newMax = mappedFrom(from.max);
+    const Words newMin = mappedFrom(min), newMax = mappedFrom(max);
     const Words mappedMid = newB + newG + newR - newMin - newMax;
-    const Words hueKept = PlacesBetween(from.min, from.mid, from.max, newMin, newMax);
-    Words newMid = Between(hueKept, from.mid, mappedMid);
+    Words newMid = Between(PlacesBetween(min, mid, max, newMin, newMax), mid, mappedMid);
     const auto bAllMoved = (newB != b) & (newG != g) & (newR != r);
     if (kIfAllMoved) newMid = bAllMoved ? newMid : mappedMid;
-    from.Store(newMin, newMid, newMax, pixels);
+    from.Mapped(mid, newMid, max, newMax, newMin).Store(pixels);
 }
 
 #else
@@ -164,17 +156,19 @@ bool MapKeepingHues(const Entry*, uint16_t, const uint16_t*, uint16_t*) {
 
 #endif
 
-// AvoidHueShiftEX for pixels of four samples, which were mapped to others of up to 16 bits. With kIfAllMoved,
-// it leaves those to their mapped samples of which one stayed where it was.
+// AvoidHueShiftEX for pixels of four samples, which were mapped to other blue, green and red of up to 16
+// bits. With kIfAllMoved, it leaves those to their mapped samples of which one stayed where it was.
 template <bool kIfAllMoved = false>
-void KeepHues(const PixelStrip& mapped, int32_t count, uint16_t* pixels) {
+void KeepHues(const int32_t* blue, const int32_t* green, const int32_t* red, int32_t count,
+              uint16_t* pixels) {
     int32_t i = 0;
 #if PIXORA_SIMD == 2
-    for (; i + 16 <= count; i += 16) KeepSixteenHues<kIfAllMoved>(mapped, i, pixels + 4 * i);
+    for (; i + 16 <= count; i += 16)
+        KeepSixteenHues<kIfAllMoved>(blue + i, green + i, red + i, pixels + 4 * i);
 #endif
     PixelWords* const __restrict words = AsWords(pixels);
     for (; i < count; ++i) {
-        const Bgr from{words[i].Blue(), words[i].Green(), words[i].Red()}, to = mapped.Get(i);
+        const Bgr from{words[i].Blue(), words[i].Green(), words[i].Red()}, to{blue[i], green[i], red[i]};
         const SortedPixel sorted(from, to);
         const bool bKeeps = !kIfAllMoved || ((from.b != to.b) & (from.g != to.g) & (from.r != to.r));
         const Bgr result = sorted.MappedWithinTable(bKeeps ? sorted.HueKeepingMid() : sorted.mappedMid);

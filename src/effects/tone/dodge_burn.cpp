@@ -6,7 +6,6 @@
 #include "pixel/colour_strip.h"
 #include "pixel/hsv_strip.h"
 #include "runtime/saturate.h"
-#include "strategies/mapping_rules.h"
 #include "tasks/local_edit_task.h"
 
 namespace pixora {

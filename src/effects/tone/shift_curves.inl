@@ -24,20 +24,3 @@ inline void ShiftLevels(const ShiftCurves& curves, const StripOf<>& shifts, int3
         }
     }
 }
-
-// Gives the pixels their shifted colours. Those that change in all three channels keep their hue.
-inline void StoreKeepingHue(ColourStrip& shifted, const RowStrip& strip) {
-    const PixelWords* const __restrict words = strip.Words();
-    auto& [blue, green, red] = shifted.channels;
-    for (int32_t i = 0, count = strip.count; i < count; ++i) {
-        const Bgr was{words[i].Blue(), words[i].Green(), words[i].Red()}, now{blue[i], green[i], red[i]};
-        const SortedPixel sorted(was, now);
-        const bool bAllChange = (was.b != now.b) & (was.g != now.g) & (was.r != now.r);
-        const int32_t hueKept = sorted.HueKeepingMid();
-        const Bgr result = sorted.MappedWithinTable(bAllChange ? hueKept : sorted.mappedMid);
-        blue[i] = result.b;
-        green[i] = result.g;
-        red[i] = result.r;
-    }
-    shifted.Store(strip);
-}

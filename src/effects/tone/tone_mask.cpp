@@ -1,10 +1,14 @@
 #include "effects/tone/tone_mask.h"
 
+#include <immintrin.h>
+
+#include <cstring>
 #include <optional>
 
 #include "effects/tone/shift_curves.h"
 #include "effects/tone/tone_adjusters.h"
 #include "pixel/colour_strip.h"
+#include "platform/vectors.h"
 #include "strategies/mapping_rules.h"
 #include "tasks/local_edit_task.h"
 
@@ -27,6 +31,10 @@ struct MaskedCurve {
 }  // namespace
 }  // namespace pixora
 
+#define PIXORA_INL "strategies/mapping_strip.inl"
+#include "runtime/instruction_sets.inl"
+#define PIXORA_INL "strategies/hue_keeping.inl"
+#include "runtime/instruction_sets.inl"
 #define PIXORA_INL "effects/tone/shift_curves.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "effects/tone/tone_mask.inl"

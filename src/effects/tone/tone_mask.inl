@@ -7,7 +7,8 @@ inline void ShiftTones(const RowStrip& strip, const ShiftedSlider& brightness,
     ColourStrip colours(strip);
     if (bBrightness) ShiftLevels(brightness.curves, brighter, strip.count, colours.channels);
     if (bContrast) ShiftLevels(contrast.curves, steeper, strip.count, colours.channels);
-    StoreKeepingHue(colours, strip);
+    const auto& [blue, green, red] = colours.channels;
+    KeepHues<true>(blue, green, red, strip.count, strip.pixels);
 }
 
 inline void AddCurves(const RowStrip& strip, const std::vector<MaskedCurve>& curves, int32_t nBoundary) {
