@@ -45,6 +45,22 @@ inline void Respond(const AmountTables& tables, const StripOf<double>& amounts, 
     }
 }
 
+// Hues are kept by the samples as they are, also beyond white. Few strips reach there, and only those need
+// the slower loop.
+inline void StoreExposed(const int32_t* __restrict blue, const int32_t* __restrict green,
+                         const int32_t* __restrict red, const RowStrip& strip) {
+    int32_t highest = 0;
+    for (int32_t i = 0; i < strip.count; ++i)
+        highest = std::max(highest, std::max(std::max(blue[i], green[i]), red[i]));
+    if (highest <= 65535) return KeepHues(blue, green, red, strip.count, strip.pixels);
+    PixelWords* const __restrict words = strip.Words();
+    for (int32_t i = 0, count = strip.count; i < count; ++i) {
+        const Bgr pixel{words[i].Blue(), words[i].Green(), words[i].Red()};
+        const Bgr result = KeepHue(pixel, {blue[i], green[i], red[i]});
+        words[i].SetColour(result.b, result.g, result.r);
+    }
+}
+
 // Each pixel by the sum of what the masks give it. pEven, if there is one, serves where they give nothing.
 template <class Unit>
 void ExposeThroughMasks(const RowStrip& strip, const MaskedExposure<Unit>& exposure,
@@ -71,11 +87,6 @@ void ExposeThroughMasks(const RowStrip& strip, const MaskedExposure<Unit>& expos
 
     ColourStrip exposed(strip);
     Respond(exposure.tables, amounts, count, exposed.channels);
-    auto& [blue, green, red] = exposed.channels;
-    PixelWords* const __restrict words = strip.Words();
-    for (int32_t i = 0; i < count; ++i) {
-        const Bgr pixel{words[i].Blue(), words[i].Green(), words[i].Red()};
-        const Bgr result = KeepHue(pixel, {blue[i], green[i], red[i]});
-        words[i].SetColour(result.b, result.g, result.r);
-    }
+    const auto& [blue, green, red] = exposed.channels;
+    StoreExposed(blue, green, red, strip);
 }
