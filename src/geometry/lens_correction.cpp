@@ -1,5 +1,7 @@
 #include "geometry/lens_correction.h"
 
+#include <immintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstring>

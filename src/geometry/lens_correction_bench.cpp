@@ -55,6 +55,7 @@ const bool registered = [] {
         {"Lens/profile", ProfiledLens()},
         {"Lens/all", WithDarkCorners(LensWithAllStages())},
         {"Lens/fringes", WithDarkCorners(LensWithAllStages(50, -50))},
+        {"Lens/photo", PhotoLens()},
         {"Lens/gain", WithDarkCorners()}};
     for (const auto& [name, lens] : kLenses) {
         benchmark::RegisterBenchmark(name, Correct, lens)

@@ -168,6 +168,14 @@ public:
     const LensStages& Blue() const { return m_blue; }
     const std::optional<RadialTable>& Gain() const { return m_gain; }
 
+    // Any of the tables that are looked up from there; null without one.
+    const RadialTable* TableFromGreen() const {
+        return m_gain           ? &*m_gain
+               : m_red.profile  ? &m_red.profile->ratios
+               : m_blue.profile ? &m_blue.profile->ratios
+                                : nullptr;
+    }
+
     // The part of the source that a part of the destination is made from.
     MVRECT GetSrcROI(const MVRECT& destination) const;
 

@@ -17,6 +17,15 @@ inline CLensCorrectSetting ProfiledLens(double dK1 = -0.08, double dK2 = 0.02) {
     return lens;
 }
 
+// All that the profile of a usual lens corrects.
+inline CLensCorrectSetting PhotoLens() {
+    CLensCorrectSetting lens = ProfiledLens(0.015, 0);
+    lens.params1.chromaticRed = {0.0005};
+    lens.params1.chromaticBlue = {-0.0005};
+    lens.params1.vignetting = {0.4};
+    return lens;
+}
+
 inline CLensCorrectSetting WithDarkCorners(CLensCorrectSetting lens = {}) {
     lens.params1.vignetting = {0.6, 0.2};
     return lens;

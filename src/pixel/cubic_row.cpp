@@ -3,10 +3,12 @@
 #include <immintrin.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 
 #include "pixel/interpolate.h"
+#include "pixel/pixel_words.h"
 #include "platform/vectors.h"
 #include "runtime/region_kernel.h"
 
@@ -38,12 +40,8 @@ uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip& strip
     return INSTRUCTION_SETS(SamplePixels)::Choose()(source, strip, pixels);
 }
 
-uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip& strip, int32_t channel,
-                          uint16_t* pixels) {
-    const auto sample = channel == 0   ? INSTRUCTION_SETS(SampleChannel<0>)::Choose()
-                        : channel == 1 ? INSTRUCTION_SETS(SampleChannel<1>)::Choose()
-                                       : INSTRUCTION_SETS(SampleChannel<2>)::Choose();
-    return sample(source, strip, pixels);
+uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip (&colours)[3], uint16_t* pixels) {
+    return INSTRUCTION_SETS(SampleColours)::Choose()(source, colours, pixels);
 }
 
 }  // namespace pixora

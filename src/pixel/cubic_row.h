@@ -36,8 +36,7 @@ struct ShiftedStrip {
 // position i lay a pixel or more outside, or was no number.
 uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip& strip, uint16_t* pixels);
 
-// The same for one sample of each pixel (0 blue, 1 green, 2 red); the others stay. Alpha goes with green.
-uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip& strip, int32_t channel,
-                          uint16_t* pixels);
+// The same with a place for each colour: blue, green and red. Alpha and the answer go with green.
+uint64_t SampleCubicStrip(const PictureWindow& source, const ShiftedStrip (&colours)[3], uint16_t* pixels);
 
 }  // namespace pixora

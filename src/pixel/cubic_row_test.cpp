@@ -32,11 +32,8 @@ TEST(CubicRow, FollowsInterpolatePixelAndReadsTheEdgeOutside) {
     const PictureWindow source{testing::BufferOf(picture.View()), 0, 0, kWidth, kHeight};
     for (int32_t y = 0; y < kHeight; ++y) {
         const ShiftedStrip strip = RandomStrip(y % 2 * 22, y, 61, 5);
-        uint16_t pixels[4 * 61], single[4 * 61] = {};
+        uint16_t pixels[4 * 61];
         const uint64_t outside = SampleCubicStrip(source, strip, pixels);
-        for (const int c : {0, 2}) EXPECT_EQ(outside, SampleCubicStrip(source, strip, c, single));
-        for (int32_t i = 0; i < strip.count; ++i) ASSERT_EQ(0, single[4 * i + 1] | single[4 * i + 3]);
-        EXPECT_EQ(outside, SampleCubicStrip(source, strip, 1, single));
         for (int32_t i = 0; i < strip.count; ++i) {
             const double px = strip.x + i + double{strip.dx[i]}, py = y + double{strip.dy[i]};
             EXPECT_EQ(px <= -1 || py <= -1 || px >= kWidth || py >= kHeight, outside >> i & 1);
@@ -44,13 +41,39 @@ TEST(CubicRow, FollowsInterpolatePixelAndReadsTheEdgeOutside) {
             uint16_t expected[3];
             InterpolatePixel(source.pixels.pBuffer, kWidth, kHeight, source.pixels.nStride, cx, cy, expected,
                              0.5f);
-            for (int c = 0; c < 3; ++c) {
-                ASSERT_NEAR(expected[c], pixels[4 * i + c], 1) << px << ", " << py;
-                ASSERT_EQ(pixels[4 * i + c], single[4 * i + c]);
-            }
+            for (int c = 0; c < 3; ++c) ASSERT_NEAR(expected[c], pixels[4 * i + c], 1) << px << ", " << py;
             ASSERT_EQ(picture.At(cx + 0.5, cy + 0.5, 3), pixels[4 * i + 3]);
-            ASSERT_EQ(pixels[4 * i + 3], single[4 * i + 3]);
         }
+    }
+}
+
+TEST(CubicRow, ColoursAtPlacesOfTheirOwnAreThoseOfWholePixelsThere) {
+    constexpr int32_t kSide = 160;
+    auto picture = GuardedPlane<uint16_t>(kSide, kSide).FillWithNoise();
+    const PictureWindow source{testing::BufferOf(picture.View()), 0, 0, kSide, kSide};
+    std::minstd_rand random;
+    const auto upTo = [&](int32_t most) { return static_cast<int32_t>(random() % (most + 1)); };
+    for (int round = 0; round < 500; ++round) {
+        // Neighbours read side by side for a while, as behind a lens, or anywhere within reach.
+        const float stretch = static_cast<float>(upTo(30)) / 100, reach = round % 4 ? 0.0f : 8.0f;
+        const int32_t count = 1 + upTo(63), x = upTo(kSide - count), y = upTo(kSide - 1);
+        ShiftedStrip strips[3];
+        for (int c = 0; c < 3; ++c) {
+            strips[c] = RandomStrip(x, y, count, reach);
+            for (int32_t i = 0; i < count; ++i) {
+                strips[c].dx[i] += stretch * static_cast<float>(i - 20 + c);
+                strips[c].dy[i] += stretch * static_cast<float>(30 - i) / 2 + 0.4f * static_cast<float>(c);
+            }
+        }
+        testing::ExpectSameInEveryWay([&] {
+            uint16_t whole[3][4 * 64], pixels[4 * 64];
+            uint64_t outside[3];
+            for (int c = 0; c < 3; ++c) outside[c] = SampleCubicStrip(source, strips[c], whole[c]);
+            EXPECT_EQ(outside[1], SampleCubicStrip(source, strips, pixels));
+            bool bSame = true;
+            for (int32_t i = 0; i < 4 * count; ++i) bSame &= pixels[i] == whole[i % 4 == 3 ? 1 : i % 4][i];
+            return bSame;
+        });
     }
 }
 
