@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "pixel/turned_strip.h"
+#include "platform/prefetch.h"
 #include "runtime/check.h"
 
 #define PIXORA_INL "geometry/crop_rotate.inl"

@@ -15,6 +15,11 @@ HRESULT TurnPixels(const RegionPart& part, Plane<const uint8_t* const> source, P
             // The processor does not see which lines come next down a strip, and would wait for each.
             const uint8_t* const next = *destination.Row(std::min(j + 1, area.bottom - 1)) + left * kBytes;
             for (size_t i = 0; i < count * kBytes; i += 64) __builtin_prefetch(next + i, 1);
+            for (int32_t i = 0; i < count; i += 64 / sizeof(Pixel)) {
+                const auto x = static_cast<int32_t>(turn.X(left + i, j + 3)),
+                           y = static_cast<int32_t>(turn.Y(left + i, j + 3));
+                platform::Prefetch(rowOf(std::clamp(y, 0, turn.nLastRow)), x * sizeof(Pixel), 1);
+            }
             for (int32_t i = 0; i < count; ++i) std::memcpy(out + i * kBytes, blended + i, kBytes);
         }
     }

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdint>
 #include <cstring>
+#include <type_traits>
 
 #include "pixel/angles.h"
 
@@ -53,17 +54,30 @@ struct TurnedStrip {
             nextColumn[i] = std::min(column[i] + 1, turn.nLastColumn);
             nextRow[i] = std::min(row[i] + 1, turn.nLastRow);
         }
-        for (int32_t i = 0; i < count; ++i) {
-            // Left to itself, the compiler calls a rowOf of another instruction set.
+        // Left to themselves, the compiler calls these and a rowOf of another instruction set.
+        const auto fetch = [&](int32_t i, auto pixels) __attribute__((always_inline)) {
             const auto from = [&](int32_t y) __attribute__((always_inline)) {
                 return reinterpret_cast<const uint8_t*>(rowOf(y));
             };
             const uint8_t *const upper = from(row[i]), *const lower = from(nextRow[i]);
-            const size_t here = column[i], next = nextColumn[i];
-            std::memcpy(upperLeft + i, upper + here * sizeof(Pixel), sizeof(Pixel));
-            std::memcpy(lowerLeft + i, lower + here * sizeof(Pixel), sizeof(Pixel));
-            std::memcpy(upperRight + i, upper + next * sizeof(Pixel), sizeof(Pixel));
-            std::memcpy(lowerRight + i, lower + next * sizeof(Pixel), sizeof(Pixel));
+            const size_t here = column[i] * sizeof(Pixel), next = nextColumn[i] * sizeof(Pixel);
+            constexpr size_t kBytes = pixels * sizeof(Pixel);
+            std::memcpy(upperLeft + i, upper + here, kBytes);
+            std::memcpy(lowerLeft + i, lower + here, kBytes);
+            std::memcpy(upperRight + i, upper + next, kBytes);
+            std::memcpy(lowerRight + i, lower + next, kBytes);
+        };
+        // Columns and rows change one way only, so the ends tell whether pixels lie side by side.
+        constexpr int32_t kTogether = 8;
+        for (int32_t first = 0; first < count; first += kTogether) {
+            const int32_t last = first + kTogether - 1;
+            if (last < count && column[last] - column[first] == kTogether - 1 && row[last] == row[first] &&
+                nextColumn[last] > column[last]) {
+                fetch(first, std::integral_constant<size_t, kTogether>());
+            } else {
+                for (int32_t i = first; i < std::min(first + kTogether, count); ++i)
+                    fetch(i, std::integral_constant<size_t, 1>());
+            }
         }
     }
 
