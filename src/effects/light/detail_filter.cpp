@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "pixel/pixel_words.h"
+#include "platform/prefetch.h"
 #include "platform/pages.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
@@ -19,7 +20,7 @@ constexpr int32_t kCoarsestSide = 20;
 constexpr int32_t kSamples = CLightDetailFilter::kIntensity, kLuminance = kSamples, kPlanes = kSamples + 1;
 
 // Level 0 is never stored. It is made twice, a strip of one row at a time, which stays in the nearest cache.
-constexpr int32_t kColumns = 512, kStripSize = kColumns + 16;
+constexpr int32_t kColumns = 256, kStripSize = kColumns + 16;
 using Strip = float[kPlanes][kStripSize];
 using HalfStrip = float[kPlanes][kColumns / 2];
 

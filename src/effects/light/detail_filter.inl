@@ -9,6 +9,7 @@ inline float Bell(float d) {
 void Fetch(const PixelSource& source, int32_t x, int32_t y, int32_t count, Strip& __restrict strip,
            int32_t at) {
     const PixelWords* const pixels = AsWords(source.pixels.At(x, y));
+    platform::Prefetch(pixels, count, count);
     const LightTones* const curves = source.curves.data();
     const auto last = static_cast<int32_t>(source.curves.size()) - 1;
     const float M = source.fBoundary;
@@ -47,7 +48,11 @@ void Fetch(const PlaneSource& source, int32_t x, int32_t y, int32_t count, Strip
 }
 
 void Fetch(const Level& level, int32_t x, int32_t y, int32_t count, Strip& __restrict strip, int32_t at) {
-    for (int32_t p = 0; p < kPlanes; ++p) std::copy_n(level.At(p, x, y), count, strip[p] + at);
+    for (int32_t p = 0; p < kPlanes; ++p) {
+        const float* const values = level.At(p, x, y);
+        platform::Prefetch(values, count, count);
+        std::copy_n(values, count, strip[p] + at);
+    }
 }
 
 HRESULT StoreSampleImages(const MVRECT& rect, const PixelSource& source, Plane<float> luminance,
@@ -131,6 +136,8 @@ void AddExpanded(const Level& coarse, const Extent& fine, int32_t x, int32_t y, 
     for (int32_t s = 0; s < kSamples; ++s) {
         const float* const a = coarse.At(s, X, std::min(above, lastRow));
         const float* const b = coarse.At(s, X, std::min(below, lastRow));
+        platform::Prefetch(a, wanted, wanted);
+        platform::Prefetch(b, wanted, wanted);
         float row[kStripSize / 2], expanded[kStripSize];
         for (int32_t i = 0; i < present; ++i) row[i] = a[i] * aboveWeight + b[i] * belowWeight;
         row[present] = row[present + 1] = 0;
