@@ -134,8 +134,10 @@ HRESULT BlockRun::Read(int32_t index, const MVRECT& rect, Buffers& buffers, Pixe
     buffer.eColorSpace = source.eColorSpace;
     std::ranges::copy(source.byHostData, buffer.byHostData.begin());
 
-    // Without tasks nothing is written into the buffer, so the picture itself will do.
-    if (m_plan.groups.empty() && source.pBuffer && !m_plan.pFaceCache) {
+    // Where nothing will be written into the buffer, the picture itself will do.
+    const bool bOnlyRead =
+        m_plan.groups.empty() || (!m_plan.groups.front().bInPlace && !m_sourceInfo.render.pOpenCL);
+    if (bOnlyRead && source.pBuffer && !m_plan.pFaceCache) {
         buffer.pBuffer = reinterpret_cast<uint16_t*>(source.Row(0));
         buffer.nWidth = source.nWidth;
         buffer.nHeight = source.nHeight;
