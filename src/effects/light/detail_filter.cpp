@@ -5,8 +5,8 @@
 #include <cmath>
 
 #include "pixel/pixel_words.h"
-#include "platform/prefetch.h"
 #include "platform/pages.h"
+#include "platform/prefetch.h"
 #include "runtime/check.h"
 #include "runtime/region_kernel.h"
 
