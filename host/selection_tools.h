@@ -30,11 +30,12 @@ struct MagicClick {
 void SelectByClicks(ISelectionTool& tool, const BufferData& picture, std::span<const MagicClick> clicks,
                     Canvas& mask);
 
-// On suit, face, helmet, sleeve, cuff and belt of the sample portrait; two more keep wall and flag out.
-inline constexpr MagicClick kAstronaut[] = {{.2, .6, .02, false, 25},   {.43, .25, .04, false, 25},
-                                            {.7, .85, .06, false, 25},  {.28, .87, .04, false, 25},
-                                            {.34, .95, .02, false, 25}, {.47, .9, .04, false, 25},
-                                            {.2, .3, .03, true, 25},    {.04, .5, .04, true, 25}};
+// On suit, helmet, face and cuff of the sample portrait; one more keeps the table out.
+inline constexpr MagicClick kAstronaut[] = {{.38, .65, .02, false, 25},
+                                            {.77, .85, .02, false, 25},
+                                            {.45, .18, .02, false, 25},
+                                            {.34, .96, .01, false, 25},
+                                            {.98, .87, .01, true, 25}};
 
 // Sends a mask of all around what some clicks select, hair by hair. A matte goes as a raw mask, so it is made
 // at the size of the buffer.

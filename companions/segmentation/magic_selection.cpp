@@ -118,7 +118,9 @@ private:
                                Reach(stroke, mask)};
         std::vector<uint8_t> inside, changes(m_pieces.Pieces().size());
         CHECK_HR(FindInside(mask, inside));
-        for (const int32_t piece : m_selection->Click(click, inside)) changes[piece] = 1;
+        std::vector<int32_t> changed;
+        CHECK_HR(m_selection->Click(click, inside, changed));
+        for (const int32_t piece : changed) changes[piece] = 1;
         return ForEachRow(mask.Rect(), [&](int32_t y) {
             m_pieces.ForEachRun(y, 0, mask.width, [&](int32_t left, int32_t right, int32_t piece) {
                 if (changes[piece]) std::fill(mask.At(left, y), mask.At(right, y), stroke.value);

@@ -22,25 +22,35 @@ public:
 
     void Forget() { m_seeds.assign(m_picture.Pieces().size(), Seed::None); }
 
-    // Answers the pieces that change sides, and those under the click. inside[i] is 1 for a selected piece;
+    // Finds the pieces that change sides, and those under the click. inside[i] is 1 for a selected piece;
     // earlier clicks that it contradicts are forgotten.
-    std::vector<int32_t> Click(const PieceClick& click, const std::vector<uint8_t>& inside);
+    HRESULT Click(const PieceClick& click, const std::vector<uint8_t>& inside, std::vector<int32_t>& changes);
 
 private:
     enum class Seed : uint8_t { None, Inside, Outside };
     using Marks = std::vector<uint8_t>;  // one for each piece
+    struct Region {
+        std::vector<int32_t> changes;
+        float fSize = 0;   // the logarithm of its area
+        float fMerit = 0;  // more for what a click probably means
+    };
 
     int32_t Count() const { return static_cast<int32_t>(m_seeds.size()); }
     std::vector<int32_t> Seeds(Seed kind) const;
     void ForgetContradicted(const Marks& inside);
     std::vector<int32_t> ReachFrom(std::vector<int32_t> pieces, Marks among, int32_t nSteps = INT_MAX) const;
+    template <class Extend>
     std::vector<float> WaysFrom(std::span<const int32_t> seeds, std::span<const int32_t> guessed,
-                                Seed barred) const;
+                                float fGuess, Seed barred, Extend extend) const;
     std::vector<float> ColourDistances(std::span<const int32_t> examples) const;
     std::vector<float> Leanings(const Marks& inside, const Marks& drawn) const;
     Marks Cut(std::span<const float> leanings, float fMore) const;
     float Likeness(const Superpixels::Border& border) const;
-    float LikenessAround(std::span<const int32_t> changes, Marks inside, uint8_t side) const;
+    std::vector<int32_t> ChangesOf(const PieceClick& click, const Marks& inside, const Marks& drawn,
+                                   const Marks& cut) const;
+    Region Judge(const PieceClick& click, const Marks& inside, std::span<const float> leanings,
+                 std::vector<int32_t> changes) const;
+    float Depth(std::span<const int32_t> pieces, std::span<const int32_t> around) const;
 
     const Superpixels& m_picture;
     std::vector<CutLink> m_links;

@@ -314,6 +314,7 @@ HRESULT Superpixels::Make(const ColourPlanes& picture) {
     const int32_t width = rect.Width(), height = rect.Height();
     Cells cells(picture);
     CHECK_HR(cells.FindCentres());
+    m_rect = rect;
     m_nSide = cells.Side();
 
     const int32_t bandCount = RegionPartCount();
@@ -368,7 +369,7 @@ HRESULT Superpixels::Make(const ColourPlanes& picture) {
             sizes[sets.Find(run)] += endOf(y, run) - m_runs[run].left;
     }
     const int32_t smallest = m_nSide * m_nSide / 5;
-    std::vector<std::array<int64_t, 3>> sums;
+    std::vector<ColourSums> sums;
     m_pieces.clear();
     for (int32_t y = 0; y < height; ++y) {
         const size_t above = y > 0 ? m_firstRuns[y - 1] : 0;
@@ -389,14 +390,19 @@ HRESULT Superpixels::Make(const ColourPlanes& picture) {
             }
             m_pieces[piece].nPixels += right - left;
             m_pieces[piece].bAtBorder |= left == 0 || right == width || y == 0 || y == height - 1;
-            for (int32_t c = 0; c < 3; ++c) sums[piece][c] += colours[run][c];
+            for (int32_t c = 0; c < 3; ++c) sums[piece].colour[c] += colours[run][c];
+            sums[piece].x += int64_t{right - left} * (left + right - 1) / 2;
+            sums[piece].y += int64_t{right - left} * y;
         }
     }
     for (size_t i = 0; i < m_pieces.size(); ++i) {
-        for (int32_t c = 0; c < 3; ++c) {
-            m_pieces[i].colour[c] = static_cast<float>(static_cast<double>(sums[i][c]) /
-                                                       (double{kLabUnit} * m_pieces[i].nPixels));
-        }
+        Piece& piece = m_pieces[i];
+        const auto mean = [&](int64_t sum) {
+            return static_cast<float>(static_cast<double>(sum) / piece.nPixels);
+        };
+        for (int32_t c = 0; c < 3; ++c) piece.colour[c] = mean(sums[i].colour[c]) / kLabUnit;
+        piece.x = mean(sums[i].x);
+        piece.y = mean(sums[i].y);
     }
     MeasureBorders(width);
     return S_OK;

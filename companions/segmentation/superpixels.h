@@ -26,6 +26,7 @@ public:
     };
     struct Piece {
         LabColour colour{};  // the mean
+        float x = 0, y = 0;  // its middle
         int32_t nPixels = 0;
         bool bAtBorder = false;  // of the picture
     };
@@ -39,6 +40,7 @@ public:
 
     HRESULT Make(const ColourPlanes& picture);
 
+    MVRECT Rect() const { return m_rect; }
     int32_t Side() const { return m_nSide; }  // about as long as a piece, in pixels
     const std::vector<Piece>& Pieces() const { return m_pieces; }
     std::span<const Border> Borders() const { return m_borders; }
@@ -74,6 +76,7 @@ private:
     void MeasureBorders(int32_t width);
     void CalmBusyParts();
 
+    MVRECT m_rect;
     int32_t m_nSide = 0;
     std::vector<Run> m_runs;  // row after row
     std::vector<size_t> m_firstRuns;

@@ -210,7 +210,7 @@ TEST(MagicSelection, NeedsFewClicksAndLosesNothing) {
             before = overlap;
         }
     }
-    EXPECT_GT(means[2], 0.8);
+    EXPECT_GT(means[2], 0.9);
     EXPECT_GT(means[kClicks - 1], 0.9);
     for (size_t i = 0; i < means.size(); ++i)
         RecordProperty("overlap" + std::to_string(i + 1), std::to_string(means[i]));

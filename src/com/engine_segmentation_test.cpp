@@ -73,6 +73,19 @@ TEST_F(Segmentation, AMagicClickTakesAnObjectWithItsGrain) {
     }
 }
 
+TEST_F(Segmentation, AMagicClickTakesTheThingThatItHitsInTheMiddle) {
+    const auto isBadge = [](int32_t x, int32_t y) { return std::hypot(x - 245, y - 150) <= 25; };
+    const auto isCoat = [](int32_t x, int32_t y) { return std::hypot(x - 200, y - 150) <= 100; };
+    const Sheet picture = Painted(400, 300, [&](int32_t x, int32_t y) {
+        return isBadge(x, y) ? Rgb{90, 90, 170} : isCoat(x, y) ? Rgb{170, 90, 60} : Rgb{120, 130, 140};
+    });
+    ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+    const Sheet badge(400, 300, [&](int32_t x, int32_t y) { return isBadge(x, y) ? 255 : 0; }),
+        coat(400, 300, [&](int32_t x, int32_t y) { return isCoat(x, y) ? 255 : 0; });
+    EXPECT_LT(Difference(badge, Click(tool, {{245, 150, 4}, {0, 25, 0}})), 0.005);
+    EXPECT_LT(Difference(coat, Click(tool, {{180, 150, 4}, {0, 25, 0}})), 0.02);
+}
+
 TEST_F(Segmentation, MagicAndMatteAreTheSameInEveryWay) {
     const Sheet picture = Furry();
     ExpectSameInEveryWay([&] {
