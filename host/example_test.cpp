@@ -252,7 +252,6 @@ void ExpectAsInTheGallery(const Example& example) {
 }
 
 void TryAlone(const Example& example, const Variant& variant) {
-    if (std::getenv("SIDE")) return ExpectSameAtEverySize(example);
     const bool bPlain = &variant == &Variants().front();
     const Pictures pictures(example.sample);
     std::optional<HostPicture> last[2];  // of the version before

@@ -30,12 +30,10 @@ struct MagicClick {
 void SelectByClicks(ISelectionTool& tool, const BufferData& picture, std::span<const MagicClick> clicks,
                     Canvas& mask);
 
-// On suit, helmet, face and cuff of the sample portrait; one more keeps the table out.
-inline constexpr MagicClick kAstronaut[] = {{.38, .65, .02, false, 25},
-                                            {.77, .85, .02, false, 25},
-                                            {.45, .18, .02, false, 25},
-                                            {.34, .96, .01, false, 25},
-                                            {.98, .87, .01, true, 25}};
+// On suit, helmet, hair and twice on the cuff of the sample portrait; one more keeps the table out.
+inline constexpr MagicClick kAstronaut[] = {{.38, .65, .02, false, 25}, {.77, .85, .02, false, 25},
+                                            {.48, .1, .02, false, 25},  {.28, .97, .02, false, 25},
+                                            {.34, .94, .02, false, 25}, {.98, .87, .01, true, 25}};
 
 // Sends a mask of all around what some clicks select, hair by hair. A matte goes as a raw mask, so it is made
 // at the size of the buffer.

@@ -31,7 +31,7 @@ void Selection(Editor& e) {
     Expose(e, SendSelection(e, mask, {.nFeather = 40}), 1.3);
 }
 
-// Five clicks cut the astronaut out, and the rest goes dark.
+// Six clicks cut the astronaut out, and the rest goes dark.
 void MagicSelection(Editor& e) {
     Canvas mask(e.Width(), e.Height());
     SelectByClicks(*e.SelectionTool(), e.PhotoPixels(), kAstronaut, mask);
