@@ -14,7 +14,7 @@
 namespace pixora::platform {
 namespace {
 
-constexpr size_t kPage = 4096;
+constexpr size_t kPage = 4096, kHugePage = size_t{2} << 20;
 
 std::atomic<size_t> s_nInUse{0};
 std::atomic<size_t> s_nPeak{0};
@@ -47,8 +47,10 @@ public:
         while (m_nCount == m_mappings.size() || m_nBytes + mapping.capacity > kMostBytes) Unmap(Remove(0));
         m_mappings[m_nCount++] = mapping;
         m_nBytes += mapping.capacity;
-        // The system may take these when it runs short of memory. Otherwise they are found as they are.
-        if (m_nBytes > kMostResident) madvise(mapping.memory, mapping.capacity, MADV_FREE);
+        // The system may take these when it runs short of memory. Otherwise they are found as they are. Each
+        // page is slow to touch after that, so small ones, of which there are many, stay.
+        if (m_nBytes > kMostResident && mapping.capacity >= kHugePage)
+            madvise(mapping.memory, mapping.capacity, MADV_FREE);
     }
 
     // Before fresh memory is taken, old mappings go: the process shall hold no more than it once needed.
@@ -117,8 +119,6 @@ void GiveBack(Mapping mapping) {
 }
 
 #else
-
-constexpr size_t kHugePage = size_t{2} << 20;
 
 void* Map(size_t bytes) {
     void* memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);

@@ -8,8 +8,9 @@ namespace pixora::platform {
 // Page-aligned memory for pictures, planes and tables. Empty when the system refuses it.
 //
 // Touching fresh pages would be half of a preview's time, so the process keeps released ones for the next
-// request: up to 1 GB, of which the system may take back all but 256 MB when it runs short. Under the address
-// sanitizer nothing is kept: the memory comes from the heap, in exactly the size that was asked for.
+// request: up to 1 GB, of which the system may take back the large ones beyond 256 MB when it runs short.
+// Under the address sanitizer nothing is kept: the memory comes from the heap, in exactly the size that was
+// asked for.
 class Pages {
 public:
     Pages() = default;
