@@ -102,9 +102,6 @@ protected:
 struct CBaseWarpSetting : CSimpleEffectSetting {
     int32_t nWarpMaskID = -1;
 
-    // The masks that the warp uses.
-    virtual std::vector<MaskRef> GetMaskList() const = 0;
-
 protected:
     CBaseWarpSetting() : CSimpleEffectSetting(CATEGORY_WARP) {}
 };

@@ -18,8 +18,6 @@ struct CLiquifySetting final
     static auto Parameters(auto& r) { return std::tie(r.nLiquifyParam, r.nWarpMaskID, r.nBrushMaskID); }
 
     bool IsNoEffect() const override { return nWarpMaskID < 0 && nBrushMaskID < 0; }
-
-    std::vector<MaskRef> GetMaskList() const override { return {{MASK_TYPE_BRUSH, nBrushMaskID}}; }
 };
 
 // Puts the points of one entry into a field, one after another. Each stamp of the brush moves what the

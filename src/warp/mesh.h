@@ -13,8 +13,6 @@ struct CMeshWarpSetting final : Setting<CMeshWarpSetting, CBaseWarpSetting, null
     static auto Parameters(auto& r) { return std::tie(r.nWarpMaskID); }
 
     bool IsNoEffect() const override { return nWarpMaskID < 0; }
-
-    std::vector<MaskRef> GetMaskList() const override { return {}; }
 };
 
 // The bits of a MeshMode that tell the kind of mesh.
