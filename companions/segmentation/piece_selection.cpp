@@ -45,16 +45,13 @@ bool IsEmpty(const std::vector<uint8_t>& marks) {
 }  // namespace
 
 PieceSelection::PieceSelection(const Superpixels& picture) : m_picture(picture) {
+    const float spread = 2 * picture.MeanSquare() + 1e-3f;
     for (const auto& border : picture.Borders()) {
-        const float cost = kLikeness * border.length * Likeness(border) + kAnyBorder;
+        const float likeness = std::exp(-border.distance * border.distance / spread);
+        const float cost = kLikeness * border.length * likeness + kAnyBorder;
         m_links.push_back({border.neighbour, border.wayBack, static_cast<int32_t>(kCostUnit * cost)});
     }
     Forget();
-}
-
-// From 0 at a strong edge to 1 where there is none.
-float PieceSelection::Likeness(const Superpixels::Border& border) const {
-    return std::exp(-border.distance * border.distance / (2 * m_picture.MeanSquare() + 1e-3f));
 }
 
 std::vector<int32_t> PieceSelection::Seeds(Seed kind) const {
@@ -192,6 +189,7 @@ std::vector<int32_t> PieceSelection::ChangesOf(const PieceClick& click, const Ma
     return ReachFrom(click.pieces, std::move(changes), click.nReach);
 }
 
+// How probable it is that the click means these changes, apart from the leap that leads to them.
 PieceSelection::Region PieceSelection::Judge(const PieceClick& click, const Marks& inside,
                                              std::span<const float> leanings,
                                              std::vector<int32_t> changes) const {

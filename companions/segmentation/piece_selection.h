@@ -45,7 +45,6 @@ private:
     std::vector<float> ColourDistances(std::span<const int32_t> examples) const;
     std::vector<float> Leanings(const Marks& inside, const Marks& drawn) const;
     Marks Cut(std::span<const float> leanings, float fMore) const;
-    float Likeness(const Superpixels::Border& border) const;
     std::vector<int32_t> ChangesOf(const PieceClick& click, const Marks& inside, const Marks& drawn,
                                    const Marks& cut) const;
     Region Judge(const PieceClick& click, const Marks& inside, std::span<const float> leanings,
