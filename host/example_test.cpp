@@ -11,6 +11,7 @@
 #include "gallery_entry.h"
 #include "opencl/opencl_testing.h"
 #include "pipeline/all_tasks.h"
+#include "runtime/configuration.h"
 
 namespace pixora::host {
 namespace {
@@ -128,6 +129,30 @@ public:
                 EXPECT_TRUE(Same(unedited.Render(size), sources[size])) << "the source was written";
             }
         }
+    }
+
+    // The configuration may have the tools work in sRGB. Some refuse that; none converts the host's pixels.
+    void ExpectThePhotoToStayInTheNarrowSpace() const {
+        const HostPicture wide = Desk(m_pictures, m_variant).Render(m_size), before = CutOut(wide, {});
+        s_lEnableProPhotoRGB = 0;
+        for (const Source& source : {Source(m_pictures.bySize[m_size]), InWorkingSpace(m_size, wide)}) {
+            Desk desk(source, source, m_variant);
+            const auto render = [&](const HostPicture& output) {
+                desk[m_size].Start();
+                return desk.Run(m_size, output);
+            };
+            const HostPicture first = desk.Output(m_size), second = desk.Output(m_size);
+            try {
+                desk[m_size].Apply(m_example.tool, m_use);
+            } catch (const std::exception&) {  // a query was refused
+                continue;
+            }
+            const HRESULT hr = render(first);
+            EXPECT_EQ(hr, render(second));
+            EXPECT_TRUE(FAILED(hr) || Same(first, second)) << "the second render";
+        }
+        s_lEnableProPhotoRGB = 1;
+        EXPECT_TRUE(Same(before, wide)) << "the photo was written";
     }
 
     void ExpectTheListToStayAndToClear() const {
@@ -272,6 +297,7 @@ void TryAlone(const Example& example, const Variant& variant) {
             alone.ExpectSameInEveryWay();
             alone.ExpectRegionsToBeCutOuts();
             alone.ExpectSameWithRowsApart();
+            alone.ExpectThePhotoToStayInTheNarrowSpace();
             alone.ExpectTheListToStayAndToClear();
             if (size == kHalf) alone.ExpectEachSliderToShow();
             if (::testing::Test::HasFailure()) return;

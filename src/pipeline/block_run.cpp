@@ -135,8 +135,11 @@ HRESULT BlockRun::Read(int32_t index, const MVRECT& rect, Buffers& buffers, Pixe
     std::ranges::copy(source.byHostData, buffer.byHostData.begin());
 
     // Where nothing will be written into the buffer, the picture itself will do.
-    const bool bOnlyRead =
-        m_plan.groups.empty() || (!m_plan.groups.front().bInPlace && !m_sourceInfo.render.pOpenCL);
+    const auto onlyReads = [&](const TaskGroup& group) {
+        return !group.bInPlace && !m_sourceInfo.render.pOpenCL &&
+               !group.tasks.front().processor->ConvertsInput(source.eColorSpace);
+    };
+    const bool bOnlyRead = m_plan.groups.empty() || onlyReads(m_plan.groups.front());
     if (bOnlyRead && source.pBuffer && !m_plan.pFaceCache) {
         buffer.pBuffer = reinterpret_cast<uint16_t*>(source.Row(0));
         buffer.nWidth = source.nWidth;

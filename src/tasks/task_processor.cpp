@@ -44,7 +44,7 @@ ColorSpace CBaseTaskProcessor::GetWorkColorSpace() const {
 HRESULT CBaseTaskProcessor::SetupTaskData(const SourceInfo& sourceInfo, PixelBuffer& pixelBufferIn,
                                           const CBaseTaskInfo& task, const CBaseEffectData* pEffectData,
                                           std::unique_ptr<BaseTaskData>& taskData) const {
-    if (m_kind.bConvertInput && pixelBufferIn.eColorSpace != GetWorkColorSpace()) {
+    if (ConvertsInput(pixelBufferIn.eColorSpace)) {
         CHECK_HR(g_ROMMRGBColorContext.ColorTransform(pixelBufferIn, GetWorkColorSpace()));
     }
     CHECK_HR(PrepareTask(sourceInfo, task, pixelBufferIn, pEffectData, taskData));

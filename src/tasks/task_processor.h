@@ -98,6 +98,11 @@ public:
 
     virtual ColorSpace GetWorkColorSpace() const;
 
+    // Whether SetupTaskData writes into an input of this colour space.
+    bool ConvertsInput(ColorSpace eColorSpace) const {
+        return m_kind.bConvertInput && eColorSpace != GetWorkColorSpace();
+    }
+
     // False for data of another class, as another row of the same task may have made it.
     virtual bool CanUse(const CBaseEffectData&) const { return true; }
 
