@@ -3,6 +3,22 @@
 #include <algorithm>
 
 namespace pixora::host {
+namespace {
+
+// Each pixel takes what lies in its middle.
+Canvas Scaled(const Canvas& mask, int32_t width, int32_t height) {
+    const BufferData& from = *mask.Buffer();
+    const double right = 1.0 * from.nWidth / width, down = 1.0 * from.nHeight / height;
+    Canvas scaled(width, height);
+    uint8_t* to = scaled.samples.data();
+    for (int32_t y = 0; y < height; ++y) {
+        const uint8_t* const row = from.pBuffer + static_cast<size_t>((y + 0.5) * down) * from.nStride;
+        for (int32_t x = 0; x < width; ++x) *to++ = row[static_cast<size_t>((x + 0.5) * right)];
+    }
+    return scaled;
+}
+
+}  // namespace
 
 Canvas::Canvas(int32_t width, int32_t height, PixelFormat format) {
     BufferData& buffer = result.mask;
@@ -25,24 +41,23 @@ Canvas::Canvas(const BufferData& picture) : Canvas(picture.nWidth, picture.nHeig
     }
 }
 
-void SelectByClicks(ISelectionTool& tool, const BufferData& picture, std::span<const MagicClick> clicks,
-                    Canvas& mask) {
-    const int32_t width = picture.nWidth, height = picture.nHeight;
-    Check(tool.MagicSelection_Begin(Canvas(picture).Buffer()));
+Canvas SelectByClicks(const Editor& e, std::span<const MagicClick> clicks) {
+    const auto tool = e.SelectionTool();
+    Canvas mask(e.Width(), e.Height());
+    Check(tool->MagicSelection_Begin(Canvas(e.PhotoPixels()).Buffer()));
     for (const auto& [x, y, radius, bSubtract, tolerance] : clicks) {
-        const SelectionStroke stroke{{static_cast<int32_t>(x * width), static_cast<int32_t>(y * height),
-                                      static_cast<int32_t>(radius * std::max(width, height))},
-                                     {bSubtract, tolerance}};
-        Check(tool.MagicSelection_Op5(&stroke, &mask.result));
+        const SelectionStroke stroke{{e.X(x), e.Y(y), e.Length(radius)}, {bSubtract, tolerance}};
+        Check(tool->MagicSelection_Op5(&stroke, &mask.result));
     }
-    Check(tool.MagicSelection_End());
+    Check(tool->MagicSelection_End());
+    return mask;
 }
 
 MaskRef SendSurroundings(Editor& e, std::span<const MagicClick> clicks) {
     const auto tool = e.SelectionTool();
     const BufferData& pixels = e.Pixels();
-    Canvas hard(pixels.nWidth, pixels.nHeight), matte(pixels.nWidth, pixels.nHeight);
-    SelectByClicks(*tool, pixels, clicks, hard);
+    Canvas hard = Scaled(SelectByClicks(e, clicks), pixels.nWidth, pixels.nHeight);
+    Canvas matte(pixels.nWidth, pixels.nHeight);
     const int32_t radius = std::clamp(e.BufferX(.01), 1, 100);
     Check(tool->AlphaMatting_Begin(Canvas(pixels).Buffer(), hard.Buffer(), matte.Buffer(), radius));
     Check(tool->AlphaMatting_Op11(radius, true));  // inverted

@@ -26,17 +26,16 @@ struct MagicClick {
     uint8_t bSubtract, tolerance;
 };
 
-// Selects with some clicks in a picture of the mask's size.
-void SelectByClicks(ISelectionTool& tool, const BufferData& picture, std::span<const MagicClick> clicks,
-                    Canvas& mask);
+// Selects with some clicks in the photo.
+Canvas SelectByClicks(const Editor& e, std::span<const MagicClick> clicks);
 
 // On suit, helmet, hair and twice on the cuff of the sample portrait; one more keeps the table out.
 inline constexpr MagicClick kAstronaut[] = {{.38, .65, .02, false, 25}, {.77, .85, .02, false, 25},
                                             {.48, .1, .02, false, 25},  {.28, .97, .02, false, 25},
                                             {.34, .94, .02, false, 25}, {.98, .87, .01, true, 25}};
 
-// Sends a mask of all around what some clicks select, hair by hair. A matte goes as a raw mask, so it is made
-// at the size of the buffer.
+// Sends a mask of all around what some clicks select, hair by hair. All buffers share the selection in the
+// photo. A matte goes as a raw mask, so it is made at the size of the buffer.
 MaskRef SendSurroundings(Editor& e, std::span<const MagicClick> clicks);
 
 // Sends the path of a mask that has the size of the photo.

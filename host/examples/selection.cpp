@@ -33,9 +33,7 @@ void Selection(Editor& e) {
 
 // Six clicks cut the astronaut out, and the rest goes dark.
 void MagicSelection(Editor& e) {
-    Canvas mask(e.Width(), e.Height());
-    SelectByClicks(*e.SelectionTool(), e.PhotoPixels(), kAstronaut, mask);
-    Expose(e, SendSelection(e, mask, {.bInvert = true}), -2);
+    Expose(e, SendSelection(e, SelectByClicks(e, kAstronaut), {.bInvert = true}), -2);
 }
 
 // One click takes the colours of the sky, also between the struts.

@@ -181,5 +181,38 @@ TEST(SelectionRender, LivesUntilAllIsCleared) {
     EXPECT_EQ(E_INVALIDARG, square.Run(output));
 }
 
+TEST(SelectionRender, AClickSelectsTheSameForAPreviewAndTheExport) {
+    const std::pair<Sample, Place> things[] = {{kPortrait, {.38, .65}},  // the suit
+                                               {kPortrait, {.77, .85}},  // the helmet
+                                               {kPortrait, {.44, .24}},  // the face
+                                               {kStill, {.36, .5}},      // the cup with its saucer
+                                               {kStill, {.2, .6}}};      // the left of the saucer
+    for (const auto& [sample, place] : things) {
+        const Picture photo = LoadSample(sample, 600), preview = LoadSample(sample, 150);
+        std::vector<uint8_t> white(photo.pixels.size(), 255);
+        // The tools see the picture, and the engine gets white paper, which shows the selection alone.
+        const auto onPaper = [&](const Picture& picture) {
+            Source source(picture);
+            std::get<BufferData>(source.given).pBuffer = white.data();
+            return source;
+        };
+        const auto select = [&](const Picture& buffer) {
+            const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
+            Photo known(*engine, 1, onPaper(photo));
+            Editor editor(known, 1, onPaper(buffer));
+            const MagicClick click{place.x, place.y, .01, false, 25};
+            Expose(editor, SendSurroundings(editor, {&click, 1}), -5);
+            return Resized(editor.Render(), preview.width, preview.height);
+        };
+        const Picture shown = select(preview), exported = select(photo);
+        double both = 0, any = 0;
+        for (size_t i = 0; i < shown.pixels.size(); i += 4) {
+            both += std::min(shown.pixels[i], exported.pixels[i]) >= 128;
+            any += std::max(shown.pixels[i], exported.pixels[i]) >= 128;
+        }
+        EXPECT_GT(both / any, 0.95) << sample.name << " " << place.x << ", " << place.y;
+    }
+}
+
 }  // namespace
 }  // namespace pixora::host

@@ -59,6 +59,9 @@ struct SelectionResult {
 // even-handed, 100 takes more, 5 less. Clicks add up: each counts until the mask contradicts it. A click
 // close beside the edge of the selection only mends the edge.
 //
+// In a smaller copy the same clicks select other things. So select once, in the photo, and scale the mask for
+// other buffers.
+//
 // With "everywhere" a click takes a colour instead, near and far: all pixels whose channels lie between the
 // lowest and the highest value under the disc, widened by the tolerance.
 struct SelectionStroke {
