@@ -360,7 +360,8 @@ public:
     // spots that this changes are made again.
     //
     // Places of spots and objects are those of the unwarped picture, so a host shows it without its warps
-    // while the user places them. Objects lie above all spots. Masks and analyses do not follow a warp.
+    // while the user places them. Objects lie above all spots. Masks, analyses and mended red eyes do not
+    // follow a warp: red eyes are found on the warped picture, and anew after a push across an eye.
     //
     // Face tasks are pushed for each render, like the output, and leave the list whatever it answers. They
     // work on the unedited picture, and cost nothing while they stay the same. A render answers E_FAIL for a
