@@ -126,7 +126,8 @@ void ReadEdit(const std::string& argument, Edits& edits) {
     const size_t equals = argument.find('=');
     const std::string name = argument.substr(0, equals);
     const std::string value = equals == std::string::npos ? "" : argument.substr(equals + 1);
-    if (argument == "auto") return void(edits.automatic = true);
+    if (argument == "auto") return edits.automatic.insert({TASK_NOISE, TASK_TONE, TASK_SATURATION});
+    if (argument == "temperature=auto") return edits.automatic.insert({TASK_WHITE_BALANCE});
     if (name == "crop") return ReadCrop(value, edits.values.cropRotateSetting);
     if (name == kDevice.name) return void(edits.device = ReadNumber(kDevice, value));
 
@@ -160,9 +161,8 @@ std::string ListEdits() {
         line(slider.name, slider.meaning, std::to_string(slider.neutral), Range(slider));
     line("crop", "keeps a part", "", kCropForm);
     line(kDevice.name, kDevice.meaning, "", "its number, counted from 0");
-    list << "\n  auto               the engine proposes the sliders that are not named. Where that bleaches "
-            "a\n"
-            "                     photo of one strong colour: auto temperature=5000 tint=0\n";
+    list << "\n  auto               proposes light, saturation and noise removal; named sliders stay\n"
+            "  temperature=auto   proposes temperature and tint, for a photo that was never balanced\n";
     return list.str();
 }
 
@@ -173,15 +173,11 @@ Edits ReadEdits(std::span<char*> arguments) {
     edits.values.whiteBalanceSetting.nWhitePointTemperature = kDaylight;
     edits.values.whiteBalanceSetting.nTemperature = kDaylight;
     for (const char* argument : arguments) ReadEdit(argument, edits);
+    edits.tasks.insert(edits.automatic.begin(), edits.automatic.end());
     return edits;
 }
 
-void Adopt(const TrTaskInfo& found, Edits& edits) {
-    edits.values.noiseSetting = found.noiseSetting;
-    edits.values.whiteBalanceSetting = found.whiteBalanceSetting;
-    edits.values.toneSetting = found.toneSetting;
-    edits.values.saturationSetting = found.saturationSetting;
-    edits.tasks.insert({TASK_NOISE, TASK_WHITE_BALANCE, TASK_TONE, TASK_SATURATION});
+void SetNamedSliders(Edits& edits) {
     for (const auto& [set, value] : edits.sliders) set(edits.values, value);
 }
 

@@ -12,10 +12,10 @@
 #include "pixora/task_info.h"
 
 struct Edits {
-    pixora::TrTaskInfo values;       // of all tasks: each reads only its own part
-    std::set<pixora::TaskID> tasks;  // to push, beside the crop
-    std::optional<uint32_t> device;  // of OpenCL
-    bool automatic = false;          // the engine proposes the values
+    pixora::TrTaskInfo values;           // of all tasks: each reads only its own part
+    std::set<pixora::TaskID> tasks;      // to push, beside the crop
+    std::set<pixora::TaskID> automatic;  // of them, those whose values the engine proposes
+    std::optional<uint32_t> device;      // of OpenCL
     std::vector<std::pair<void (*)(pixora::TrTaskInfo&, double), double>> sliders;  // that the user has named
 };
 
@@ -25,8 +25,8 @@ std::string ListEdits();
 // Throws std::exception with one line for the user.
 Edits ReadEdits(std::span<char*> arguments);
 
-// Takes the answers of Detect_AutoSettings for all sliders that the user has not named.
-void Adopt(const pixora::TrTaskInfo& found, Edits& edits);
+// What the user has named goes over what the engine has proposed.
+void SetNamedSliders(Edits& edits);
 
 // Makes of the crop that the user wrote the one that the engine takes; a width of 0 stays for no crop at all.
 // One without a size stays within `filled`, which the lens correction leaves of the photo. Throws when it

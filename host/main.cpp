@@ -13,11 +13,21 @@ namespace {
 using namespace pixora;
 using namespace pixora::host;
 
-TrTaskInfo Propose(Editor& editor) {
-    TrTaskInfo found;
-    editor.Call(&IPixora2::Detect_AutoSettings, &found);
-    editor.Clear();  // of what the detection has pushed
-    return found;
+// Each detection sees the edits that come before its own, whoever has chosen them.
+void Propose(Editor& editor, Edits& edits) {
+    const auto propose = [&](TaskID task, auto detection) {
+        if (edits.automatic.contains(task)) {
+            editor.Call(detection, &edits.values);
+            SetNamedSliders(edits);
+        }
+        editor.task = edits.values;
+        editor.Push(task);
+    };
+    propose(TASK_NOISE, &IPixora2::Detect_AutoDenoise);
+    propose(TASK_WHITE_BALANCE, &IPixora2::Detect_AutoWB);
+    propose(TASK_TONE, &IPixora2::Detect_AutoTone);
+    propose(TASK_SATURATION, &IPixora2::Detect_AutoSaturation);
+    editor.Clear();
 }
 
 void PrintAutomatic(const TrTaskInfo& applied) {
@@ -56,8 +66,8 @@ Picture Render(const Picture& pixels, Edits edits, int bits) {
 
     // A photo program has a second editor with a small copy, and shows that while the user moves a slider.
     Editor editor(photo, kWholePhoto, pixels);
-    if (edits.automatic) {
-        Adopt(Propose(editor), edits);
+    if (!edits.automatic.empty()) {
+        Propose(editor, edits);
         PrintAutomatic(edits.values);
     }
     CropRect filled{0, 0, pixels.width, pixels.height};

@@ -200,7 +200,7 @@ TEST_F(RenderTest, ATurnedPhotoShowsNoCornerThatTheLensLeftEmpty) {
     EXPECT_GE(std::ranges::min(edited.pixels), 254);
 }
 
-TEST_F(RenderTest, NamedSlidersGoOverTheAutomaticOnes) {
+TEST_F(RenderTest, AutoLeavesTheWhiteBalanceAndNamedSlidersAlone) {
     Picture source = MakePicture(64, 64, 8);
     for (size_t i = 0; i < source.pixels.size(); ++i)
         source.pixels[i] = i % 4 == 3 ? 255 : i / 256 + i % 4 * 8;
@@ -213,7 +213,8 @@ TEST_F(RenderTest, NamedSlidersGoOverTheAutomaticOnes) {
     const auto [green, cast] = middle("auto");
     EXPECT_GT(green, 60);
     EXPECT_LT(middle("exposure=0 auto").first, green - 10);
-    EXPECT_GT(middle("auto temperature=5000").second, cast + 5);
+    EXPECT_GT(cast, middle("auto temperature=auto").second + 5);
+    EXPECT_EQ(cast, middle("auto temperature=auto temperature=5000 tint=0").second);
 }
 
 TEST_F(RenderTest, PicturesKeepTheirDepthAndAlpha) {
