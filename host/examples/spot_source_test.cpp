@@ -31,51 +31,55 @@ OwnedPixelBuffer Stripes(int32_t nStripeWidth) {
     return picture;
 }
 
-// The distance of each place that the search may choose, in no particular order.
-std::map<Point, int64_t> NaiveDistances(const PixelBuffer& picture, const CSpotRemoveSetting& spot) {
+// How unlike the place is to what lies around the spot.
+double NaiveDistance(const PixelBuffer& picture, const CSpotRemoveSetting& spot, Point place) {
     const int32_t r = spot.nRadius + spot.nFeather;
-    const auto mean = [&](int32_t x, int32_t y) {
-        const uint16_t* p =
-            picture.At(std::clamp(x, 0, picture.nWidth - 1), std::clamp(y, 0, picture.nHeight - 1));
-        return (p[0] + p[1] + p[2] + p[3]) / 4;
-    };
-    // Of the square around a place; if not all count, none where it sees the disc or beyond the picture.
-    const auto contrasts = [&](Point centre, bool bAll) {
-        std::vector<std::optional<int64_t>> values;
-        ForEachPlace({-r, -r, r + 1, r + 1}, [&](int32_t dx, int32_t dy) {
-            std::vector<int> means;
-            bool bHidden = false;
-            ForEachPlace({std::max(dx - 1, -r), std::max(dy - 1, -r), dx + 1, dy + 1},
-                         [&](int32_t u, int32_t v) {
-                             means.push_back(mean(centre.first + u, centre.second + v));
-                             bHidden |= u * u + v * v <= r * r ||
-                                        !Meet(picture.Rect(), PixelRect(centre.first + u, centre.second + v));
-                         });
-            values.push_back(std::ranges::max(means) - std::ranges::min(means));
-            if (bHidden && !bAll) values.back().reset();
-        });
-        return values;
-    };
     const Point own{spot.nDstX, spot.nDstY};
-    const auto around = contrasts(own, false);
-    int64_t sum = 0, count = 0;
-    for (const auto& value : around) {
-        sum += value.value_or(0);
-        count += value.has_value();
+    const auto pixel = [&](Point centre, int32_t dx, int32_t dy) {
+        return picture.At(std::clamp(centre.first + dx, 0, picture.nWidth - 1),
+                          std::clamp(centre.second + dy, 0, picture.nHeight - 1));
+    };
+    const auto isHidden = [&](int32_t dx, int32_t dy) {
+        return dx * dx + dy * dy <= r * r ||
+               !Meet(picture.Rect(), PixelRect(own.first + dx, own.second + dy));
+    };
+
+    std::vector<double> differences[3];
+    ForEachPlace({-r - 2, -r - 2, r + 3, r + 3}, [&](int32_t dx, int32_t dy) {
+        if (isHidden(dx, dy) || std::hypot(dx, dy) > r + 2) return;
+        for (int i = 0; i < 3; ++i) differences[i].push_back(pixel(place, dx, dy)[i] - pixel(own, dx, dy)[i]);
+    });
+    double levels = 0;
+    for (const std::vector<double>& ofColour : differences) {
+        const double count = ofColour.size();
+        const double mean = std::accumulate(ofColour.begin(), ofColour.end(), 0.0) / count;
+        const double shift = spot.nStyle == CSpotRemoveSetting::kHeal ? mean : 0;
+        for (const double difference : ofColour) levels += std::pow(difference - shift, 2) / count / 3;
     }
 
-    std::map<Point, int64_t> distances;
-    ForEachPlace({-3, -3, 4, 4}, [&](int32_t i, int32_t j) {
-        const Point place{own.first + i * r, own.second + j * r};
-        const MVRECT square{place.first - r, place.second - r, place.first + r + 1, place.second + r + 1};
-        if (std::max(std::abs(i), std::abs(j)) < 2 || !Contains(picture.Rect(), square)) return;
-        const auto there = contrasts(place, true);
-        for (size_t k = 0; k < there.size(); ++k) {
-            const int64_t difference = *there[k] - around[k].value_or(sum / count);
-            distances[place] += difference * difference;
-        }
+    const auto contrast = [&](Point centre, int32_t dx, int32_t dy, bool& bHidden) {
+        std::vector<int> means;
+        ForEachPlace({std::max(dx - 1, -r), std::max(dy - 1, -r), dx + 1, dy + 1}, [&](int32_t u, int32_t v) {
+            const uint16_t* const p = pixel(centre, u, v);
+            means.push_back((p[0] + p[1] + p[2] + p[3]) / 4);
+            bHidden |= isHidden(u, v);
+        });
+        return std::ranges::max(means) - std::ranges::min(means);
+    };
+    std::vector<std::optional<int>> around;
+    std::vector<int> there;
+    int sum = 0, count = 0;
+    ForEachPlace({-r, -r, r + 1, r + 1}, [&](int32_t dx, int32_t dy) {
+        bool bHidden = false;
+        there.push_back(contrast(place, dx, dy, bHidden));
+        const int value = contrast(own, dx, dy, bHidden);
+        around.push_back(bHidden ? std::nullopt : std::optional(value));
+        if (!bHidden) sum += value, ++count;
     });
-    return distances;
+    double contrasts = 0;
+    for (size_t i = 0; i < there.size(); ++i)
+        contrasts += std::pow(there[i] - around[i].value_or(sum / count), 2) / there.size();
+    return 4 * levels + contrasts;
 }
 
 TEST(SpotSource, ASpeckInTheSkyGoesWithoutATrace) {
@@ -86,18 +90,55 @@ TEST(SpotSource, ASpeckInTheSkyGoesWithoutATrace) {
             PaintDisc(dusty, at.x, at.y, (nRadius - 1.5) / 640, {});
             Desk desk(dusty, dusty, Variants().front());
             Editor& e = desk[kFull];
-            SpotSetting& spot = e.task.spotSetting;
-            spot = {0, 0, e.X(at.x), e.Y(at.y), nRadius, 1, 100, nFeather};
-            e.Call(&IPixora2::Detect_CloneHeal, &e.task);
-            e.Push(TASK_SPOT_REMOVE);
-            Picture healed = e.Render();
-            double sum = 0, count = 0;
-            ForEachPlace({0, 0, sky.width, sky.height}, [&](int32_t x, int32_t y) {
-                if (std::hypot(x - spot.nDstX, y - spot.nDstY) > nRadius) return;
-                sum += std::abs(healed.Row(y)[4 * x + 1] - clean.Row(y)[4 * x + 1]);
-                ++count;
+            for (const int32_t nStyle : {CSpotRemoveSetting::kClone, CSpotRemoveSetting::kHeal}) {
+                e.Clear();
+                SpotSetting& spot = e.task.spotSetting;
+                spot = {0, 0, e.X(at.x), e.Y(at.y), nRadius, nStyle, 100, nFeather};
+                e.Call(&IPixora2::Detect_CloneHeal, &e.task);
+                e.Push(TASK_SPOT_REMOVE);
+                Picture mended = e.Render();
+                double sum = 0, count = 0;
+                ForEachPlace({0, 0, sky.width, sky.height}, [&](int32_t x, int32_t y) {
+                    if (std::hypot(x - spot.nDstX, y - spot.nDstY) > nRadius) return;
+                    for (int i = 0; i < 3; ++i)
+                        sum += std::abs(mended.Row(y)[4 * x + i] - clean.Row(y)[4 * x + i]);
+                    count += 3;
+                });
+                EXPECT_LT(sum / count, 3)
+                    << "style " << nStyle << ", radius " << nRadius << " at " << at.x << ", " << at.y;
+            }
+        }
+    }
+}
+
+TEST(SpotSource, WhatTheSpotLiesOnGoesOn) {
+    using Level = int32_t (*)(int32_t x, int32_t y);
+    constexpr std::pair<const char*, Level> kPictures[] = {
+        {"a sky", [](int32_t, int32_t y) { return 60 + y / 2; }},
+        {"a dusty sky",
+         [](int32_t x, int32_t y) { return std::hypot(x % 50 - 25, y % 50 - 25) < 3 ? 60 : 120; }},
+        {"a horizon", [](int32_t x, int32_t y) { return x + 2 * y > 450 ? 40 : 160; }},
+        {"a wire", [](int32_t x, int32_t y) { return std::abs(x - 8 * (y - 132)) < 16 ? 20 : 120; }},
+        {"a mast", [](int32_t x, int32_t) { return std::abs(x - 152) < 4 ? 200 : 80; }}};
+    for (const auto& [szName, level] : kPictures) {
+        OwnedPixelBuffer picture;
+        Check(CreatePixelBuffer(300, 300, 1200, 8, 255, picture));
+        ForEachPlace(picture.Rect(), [&](int32_t x, int32_t y) {
+            std::fill_n(picture.At(x, y), 4, static_cast<uint16_t>(level(x, y)));
+        });
+        CSpotRemoveSetting spot = SpotAt({150, 150}, 16, 4);
+        for (spot.nStyle = 0; spot.nStyle < 2; ++spot.nStyle) {
+            const auto [x, y] = Found(picture, spot);
+            int32_t least = 255, most = -255;
+            ForEachPlace({-20, -20, 21, 21}, [&, x = x, y = y](int32_t dx, int32_t dy) {
+                if (std::hypot(dx, dy) > 20) return;
+                const int32_t lighter = level(x + dx, y + dy) - level(150 + dx, 150 + dy);
+                least = std::min(least, lighter);
+                most = std::max(most, lighter);
             });
-            EXPECT_LT(sum / count, 3) << "radius " << nRadius << " at " << at.x << ", " << at.y;
+            const int32_t nOff =
+                spot.nStyle == CSpotRemoveSetting::kHeal ? most - least : std::max(most, -least);
+            EXPECT_LE(nOff, 1) << szName << ", style " << spot.nStyle << ", from " << x << ", " << y;
         }
     }
 }
@@ -113,15 +154,25 @@ TEST(SpotSource, OnlyWithoutOtherRoomItOverlapsTheSpot) {
     EXPECT_EQ(Point(30, 30), Found(picture.Sub({0, 0, 61, 61}), SpotAt({30, 30}, 16, 4)));
 }
 
-TEST(SpotSource, AgreesWithANaiveSearch) {
+TEST(SpotSource, NoPlaceIsBetterByANaiveMeasure) {
     const Picture photo = LoadSample(kPortrait, 400);
     OwnedPixelBuffer picture;
     Check(CBufferControl::m_fnPreProcessInputBuffer(Describe(photo), picture));
-    for (const Point& at : {Point{170, 100}, {130, 300}, {280, 275}, {3, 2}, {398, 395}}) {
-        for (const CSpotRemoveSetting& spot : {SpotAt(at, 10, 2), SpotAt(at, 4, 0), SpotAt(at, 3, 1)}) {
-            const std::map<Point, int64_t> distances = NaiveDistances(picture, spot);
-            EXPECT_EQ(std::ranges::min(std::views::values(distances)), distances.at(Found(picture, spot)))
-                << at.first << ", " << at.second << ", radius " << spot.nRadius;
+    std::vector<CSpotRemoveSetting> spots = {SpotAt({170, 100}, 10, 2), SpotAt({398, 395}, 10, 2)};
+    for (int32_t i = 0; i < 40; ++i) spots.push_back(SpotAt({3 + 10 * i, 2 + 170 * i % 397}, 3, 1));
+    for (CSpotRemoveSetting& spot : spots) {
+        for (spot.nStyle = 0; spot.nStyle < 2; ++spot.nStyle) {
+            const int32_t r = spot.nRadius + spot.nFeather;
+            double least = std::numeric_limits<double>::infinity();
+            ForEachPlace({-12, -12, 13, 13}, [&](int32_t i, int32_t j) {
+                const Point place{spot.nDstX + i * r / 4, spot.nDstY + j * r / 4};
+                const MVRECT square{place.first - r, place.second - r, place.first + r + 1,
+                                    place.second + r + 1};
+                if (std::max(std::abs(i), std::abs(j)) >= 8 && Contains(picture.Rect(), square))
+                    least = std::min(least, NaiveDistance(picture, spot, place));
+            });
+            EXPECT_LE(NaiveDistance(picture, spot, Found(picture, spot)), least * 1.000001)
+                << spot.nDstX << ", " << spot.nDstY << ", radius " << r << ", style " << spot.nStyle;
         }
     }
 }

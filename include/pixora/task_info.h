@@ -553,8 +553,8 @@ struct LiquifySetting {
 //
 // A clone leaves out source pixels of four zeros and those outside the picture. A heal keeps the source's
 // texture and takes the colour of the spot's surroundings; it works on 8-bit sRGB, so what it changes stays
-// within sRGB. The search for a source looks two and three times as far away as the spot reaches with its
-// feather.
+// within sRGB. The search for a source suits it to nStyle; it looks two to three times as far away as the
+// spot reaches with its feather.
 struct SpotSetting {
     int32_t nSrcX = 0;  // centre of the place to copy from
     int32_t nSrcY = 0;
