@@ -116,6 +116,7 @@ HRESULT CFaceBeautifyTasks::MovePoints(TaskID eTaskID, const SingleFaceSetting& 
         m_warps.push_back(warp);
         return S_OK;
     }
+    if (eTaskID != TASK_FACE_THINNING) return E_NOTIMPL;
 
     // The area comes from the points as sent, the ellipse from the outline as earlier faces have left it.
     const MVRECT picture = m_source.picture.Rect();
