@@ -53,6 +53,10 @@ constexpr float kRoot2 = 1.41421356f, kBig = 1.30656296f, kSmall = 0.54119610f;
     x[3] = (a - d) * kRoot2, x[5] = (b - c) * kRoot2;
 }
 
+// Blocks fade in straight lines towards their rims, so that those that overlap continue a slope. With the
+// same weight everywhere they would leave steps of two pixels in it.
+constexpr float kFade[4] = {0.25f, 0.75f, 1.25f, 1.75f};
+
 [[gnu::always_inline]] inline void Back(Lanes* x) {
     const Lanes p = x[0] + x[4], q = x[0] - x[4];
     const Lanes f0 = x[2] * kBig + x[6] * kSmall, f1 = x[2] * kSmall - x[6] * kBig;
@@ -63,6 +67,7 @@ constexpr float kRoot2 = 1.41421356f, kBig = 1.30656296f, kSmall = 0.54119610f;
     const Lanes d1 = c * kCos1 + d * kSin1, d2 = d * kCos1 - c * kSin1;
     x[0] = s0 + d0, x[7] = s0 - d0, x[1] = s1 + d1, x[6] = s1 - d1;
     x[2] = s2 + d2, x[5] = s2 - d2, x[3] = s3 + d3, x[4] = s3 - d3;
+    for (int32_t i = 0; i < 4; ++i) x[i] *= kFade[i], x[7 - i] *= kFade[i];
 }
 
 // Eight rows, transformed down their columns a few lanes ahead of the blocks, so that all stays in the

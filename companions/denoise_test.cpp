@@ -182,12 +182,15 @@ private:
                     // Colour is shrunk in every second row of blocks, and they count twice.
                     const double weight = p == 0 ? 1 : y % 4 == 0 ? 2 : 0;
                     for (int32_t i = 0; i < 64; ++i)
-                        removed.At(x + i % 8, y + i / 8)[p] += weight * gone[i] / 8;
+                        removed.At(x + i % 8, y + i / 8)[p] +=
+                            weight * Fade(i % 8) * Fade(i / 8) * gone[i] / 8;
                 }
             }
         }
         return removed;
     }
+
+    static double Fade(int32_t i) { return 2 - std::abs(7 - 2 * i) / 4.0; }
 
     static Colour BetweenMeans(Field& means, int32_t x, int32_t y) {
         Colour sum{};
@@ -306,6 +309,19 @@ TEST(Denoise, RectanglesPartsAndTilesHaveNoSeams) {
         }
     }
     ExpectSameInEveryWay([&] { return Denoised(picture, {90, 0, 0, 80, 0}); });
+}
+
+// All of a block but its mean goes, so what stays is made of means alone.
+TEST(Denoise, SoftSlopesHaveNoSteps) {
+    const Pixels slope =
+        Painted(160, 160, [](int32_t x, int32_t y, int32_t) { return 12000 + 80 * x + 60 * y; });
+    Pixels result = Denoised(slope, {60, 0, 0, 60, 0});
+    for (const Place& next : {Place{1, 0}, {0, 1}}) {
+        double steps[2] = {};  // from even places, and from odd ones
+        for (int32_t i = 48; i < 112; ++i)
+            steps[i % 2] += result.At(i + next.x, i + next.y, 1) - result.At(i, i, 1);
+        EXPECT_NEAR(steps[0] / steps[1], 1, 0.05);
+    }
 }
 
 TEST(Denoise, KeepValuesLeaveTheirShareOfFlatNoise) {
