@@ -152,7 +152,7 @@ float LuminanceNoise(int32_t nAmount) {
 
 int32_t AmountOfNoise(float deviation) {
     const float amount = deviation <= 60 ? deviation : 44 + 16 * std::sqrt(1 + (deviation - 60) / 8);
-    return std::min(static_cast<int32_t>(amount + 0.5f), 100);
+    return static_cast<int32_t>(std::min(amount + 0.5f, 100.0f));
 }
 
 // An amount for colour is measured in the working space, which shows colour noise about half as strong.
@@ -246,7 +246,7 @@ HRESULT RemoveNoise(const GriddedPicture& picture, const MVRECT& rect, const Den
     });
 }
 
-HRESULT MeasureNoise(const PictureRows& picture, DenoiseValues& values) {
+HRESULT MeasureNoise(const PictureRows& picture, float fRatio, DenoiseValues& values) {
     constexpr int32_t kEnoughPixels = 1 << 20;
     const int32_t nStrips = std::clamp(kEnoughPixels / 8 / picture.width, 1, std::max(picture.height / 8, 1));
     const int32_t nParts = std::min(RegionWorkerCount(), nStrips);
@@ -266,13 +266,16 @@ HRESULT MeasureNoise(const PictureRows& picture, DenoiseValues& values) {
             std::ranges::transform(counts[0].at[band], counts[part].at[band], counts[0].at[band],
                                    std::plus());
     }
-    // Noise that fades towards high frequencies, as behind a camera's colour filter, is stronger below.
-    const auto noise = [&](int32_t band) {
-        const float quiet = Quiet(counts[0], band), highest = Quiet(counts[0], band + 2);
-        return quiet * std::sqrt(std::sqrt(std::clamp(quiet / std::max(highest, 0.1f), 1.0f, 2.5f)));
+    // Texture is weakest in the highest frequencies, but so is noise that a camera or phone has smoothed. The
+    // more that has faded, the stronger it is in low ones; colour is measured close to them.
+    const auto noise = [&](int32_t band, float power) {
+        const float middle = Quiet(counts[0], band), highest = Quiet(counts[0], band + 2);
+        const float fading = std::min(middle / std::max(highest, 0.1f), 9.0f);
+        return std::max(highest, 0.9f * middle * std::pow(fading, power)) / fRatio;
     };
-    values = {.nLAmount = AmountOfNoise(1.2f * noise(0)),
-              .nCAmount = std::min(static_cast<int32_t>(1.15f / kColourNoise * noise(1) + 0.5f), 100)};
+    const float colour = 1.1f / kColourNoise * noise(1, 0.25f);
+    values = {.nLAmount = AmountOfNoise(1.2f * noise(0, 0.5f)),
+              .nCAmount = static_cast<int32_t>(std::min(colour + 0.5f, 100.0f))};
     return S_OK;
 }
 

@@ -43,6 +43,6 @@ struct GriddedPicture {
 HRESULT RemoveNoise(const GriddedPicture& picture, const MVRECT& rect, const DenoiseValues& values,
                     float fRatio, const PictureRows& result);
 
-HRESULT MeasureNoise(const PictureRows& picture, DenoiseValues& values);
+HRESULT MeasureNoise(const PictureRows& picture, float fRatio, DenoiseValues& values);
 
 }  // namespace pixora::companions

@@ -60,12 +60,16 @@ class Denoise final : public CountedObject<IDenoise, IID_IDenoise> {
         return Measure(pImage, Rows::Chunked, pValues);
     }
 
+    static float RatioOf(const DenoiseImage& image) {
+        return image.resize_ratio > 0 && image.resize_ratio <= 1 ? image.resize_ratio : 1;
+    }
+
     HRESULT Prepare(const DenoiseImage* pImage, Rows eRows) {
         m_picture = {};
         CHECK_HR(ReadRecord(pImage, eRows, m_picture.rows));
         m_picture.nGridX = pImage->nStartX & (kGridPeriod - 1);
         m_picture.nGridY = pImage->nStartY & (kGridPeriod - 1);
-        m_fRatio = pImage->resize_ratio > 0 && pImage->resize_ratio <= 1 ? pImage->resize_ratio : 1;
+        m_fRatio = RatioOf(*pImage);
         return S_OK;
     }
 
@@ -79,7 +83,7 @@ class Denoise final : public CountedObject<IDenoise, IID_IDenoise> {
         CHECK_PTR(pValues);
         PictureRows picture;
         CHECK_HR(ReadRecord(pImage, eRows, picture));
-        return Guarded([&] { return MeasureNoise(picture, *pValues); });
+        return Guarded([&] { return MeasureNoise(picture, RatioOf(*pImage), *pValues); });
     }
 
     GriddedPicture m_picture;

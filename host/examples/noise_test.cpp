@@ -17,13 +17,20 @@ namespace {
 using testing::CompanionFolder;
 using testing::Probe;
 
-Picture WithNoise(Picture picture) {
+Picture WithNoise(Picture picture, double deviation = 10) {
     std::mt19937 random(1);
-    std::normal_distribution<double> noise(0, 10);
+    std::normal_distribution<double> noise(0, deviation);
     for (size_t i = 0; i < picture.pixels.size(); ++i) {
         if (i % 4 != 3)
             picture.pixels[i] = std::clamp<long>(std::lround(picture.pixels[i] + noise(random)), 0, 255);
     }
+    return picture;
+}
+
+Picture GreyPicture(int width, int height) {
+    Picture picture{.width = width, .height = height};
+    picture.Allocate();
+    std::ranges::fill(picture.pixels, 128);
     return picture;
 }
 
@@ -92,6 +99,34 @@ TEST_F(NoiseRender, MeasuresAPhotoInOneBlockAndInChunks) {
     EXPECT_NEAR(found.nLAmount, 40, 3);
     EXPECT_NEAR(found.nCAmount, 20, 3);
     EXPECT_EQ(std::pair(ofChunks.nLAmount, ofChunks.nCAmount), std::pair(found.nLAmount, found.nCAmount));
+}
+
+NoiseSetting Measure(const Editor& e) {
+    TrTaskInfo found;
+    found.eEffectVersion = EFFECT_VERSION_8;
+    e.Call(&IPixora2::Detect_AutoDenoise, &found);
+    return found.noiseSetting;
+}
+
+TEST(Noise, WhatASmallBufferAnswersHoldsForThePhoto) {
+    const Picture photo = WithNoise(GreyPicture(800, 600)), half = WithNoise(GreyPicture(400, 300), 5);
+    const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
+    Photo whole(*engine, 1, photo), smallDecode(*engine, 2, photo, half);
+    const NoiseSetting expected = Measure(Editor(whole, 1, photo));
+    for (Photo* const pPhoto : {&whole, &smallDecode}) {
+        const NoiseSetting found = Measure(Editor(*pPhoto, 2, half));
+        EXPECT_NEAR(found.nLAmount, expected.nLAmount, 2);
+        EXPECT_NEAR(found.nCAmount, expected.nCAmount, 2);
+    }
+}
+
+// Phones smooth what their sensors see, and an enlarged photo is like that too.
+TEST_F(NoiseRender, MeasuresCoarseNoise) {
+    const Picture small = LoadSample(kPortrait, 512), clean = Resized(small, 1024, 1024),
+                  noisy = Resized(WithNoise(small), 1024, 1024);
+    Desk desk(noisy, noisy, m_plain);
+    PushNoise(desk[kFull], Measure(desk[kFull]));
+    EXPECT_GE(GainInDecibels(clean, noisy, desk[kFull].Render()), 5);
 }
 
 TEST(NoiseFilters, CleanAGreyPhoto) {

@@ -69,8 +69,9 @@ public:
     // From effect version 5 on.
     virtual HRESULT SetLThird(int32_t nLThird) = 0;
 
-    // Measures the noise of a picture: the two amounts that remove it, the other values 0. They describe
-    // this very picture, so hand over the full-size one. The preparation stays as it is.
+    // Measures the noise of a picture: the two amounts that remove it, the other values 0. They hold for all
+    // its sizes if resize_ratio tells this one's, and are best at full size, where fine texture does not pass
+    // for noise. The preparation stays as it is.
     virtual HRESULT GetAutoValues(const DenoiseImage* pImage, DenoiseValues* pValues) = 0;
     virtual HRESULT GetAutoValuesChunk(const DenoiseImage* pImage, DenoiseValues* pValues) = 0;
 

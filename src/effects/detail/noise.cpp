@@ -200,13 +200,14 @@ HRESULT CMvNoiseRemove::MaskNoiseRemove(const PixelBuffer& pixelBufferDst, int32
 }
 
 HRESULT CMvNoiseRemove::GetAutoDenoise(const HostRows& source, NoiseSetting& result, int32_t nVersion,
-                                       bool bVideoMode) {
+                                       bool bVideoMode, float fRatio) {
     if (source.ePixelFormat != PF_BGRA64) return E_INVALIDARG;
     if (nVersion < EFFECT_VERSION_5) return E_FAIL;
     CHECK_PTR(source.HasSamples());
     CHECK_HR(m_fnCreateDenoise(nVersion, bVideoMode));
     std::vector<uint8_t*> rows;
-    const DenoiseImage image = RecordOf(source, rows);
+    DenoiseImage image = RecordOf(source, rows);
+    image.resize_ratio = fRatio;
     IDenoise& denoise = *m_photoDenoise.Object();
     DenoiseValues values;
     CHECK_HR(source.ppBuffer ? denoise.GetAutoValuesChunk(&image, &values)
@@ -300,7 +301,8 @@ struct CDetectAutoDenoise final : CDetectTaskProcessor<CBaseEffect, NoiseSetting
 
     HRESULT Detect(const Call& call, NoiseSetting& answer) const override {
         return services().buffer.Get<CMvNoiseRemove>().GetAutoDenoise(
-            call.source.picture, answer, Row().nVersion, call.source.render.bVideoMode);
+            call.source.picture, answer, Row().nVersion, call.source.render.bVideoMode,
+            1 / call.source.fHostScale);
     }
 };
 

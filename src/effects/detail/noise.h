@@ -115,7 +115,8 @@ public:
 
     // Measures the five values for a PF_BGRA64 picture and leaves the rest of the result. E_FAIL below
     // version 5.
-    HRESULT GetAutoDenoise(const HostRows& source, NoiseSetting& result, int32_t nVersion, bool bVideoMode);
+    HRESULT GetAutoDenoise(const HostRows& source, NoiseSetting& result, int32_t nVersion, bool bVideoMode,
+                           float fRatio = 1);
 
     // Forgets the prepared picture and keeps the object.
     HRESULT ReleaseDenoiseObject();
