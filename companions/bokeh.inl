@@ -12,7 +12,7 @@ template <class Take>
             const PixelWords& pixel = AsWords(row)[x + i];
             const float level = static_cast<float>(pixel.Highest()) * (1.0f / 65535);
             const float own = static_cast<float>(pixel.Alpha()) * (1.0f / 65535);
-            weights[i] = own * (1 + lights * (level * level) * (level * level));
+            weights[i] = own * (1 + lights * own * (level * level) * (level * level));
         }
         for (int32_t i = 0; i < count; ++i) take(x + i, weights[i]);
     }

@@ -332,11 +332,10 @@ TEST_F(BlurRender, WhatTheMaskLeavesOutGivesNoLight) {
 }
 
 // The ring beside the disc is as wide as the blur reaches.
-TEST_F(BlurRender, ASoftRimHardlyShines) {
-    constexpr double kSoft = 4, kGround = 60;
-    const HostPicture subject = Painted(1000, 300, [](int32_t x, int32_t y) {
-        return GreyOfLevel(255 + AroundTheDisc(x, y, kSoft) * (kGround - 255));
-    });
+TEST_F(BlurRender, ASoftWhiteRimHardlyShinesIntoBlack) {
+    constexpr double kSoft = 4;
+    const HostPicture subject = Painted(
+        1000, 300, [](int32_t x, int32_t y) { return GreyOfLevel(255 * (1 - AroundTheDisc(x, y, kSoft))); });
     Studio studio(subject);
     const MaskRef around = SendAroundTheDisc(studio.e, kSoft);
     for (const LensBlurParams& params :
@@ -345,7 +344,7 @@ TEST_F(BlurRender, ASoftRimHardlyShines) {
         int32_t nCount = 0;
         ForEachPixel(studio.Lens(params, around).Result(), [&](int32_t x, int32_t y, Pixel& pixel) {
             if (AroundTheDisc(x, y, kSoft) < 1 || std::hypot(x - 500, y - 150) > 82) return;
-            sum += LevelOf(pixel[1]) - kGround;
+            sum += LevelOf(pixel[1]);
             ++nCount;
         });
         EXPECT_LT(sum / nCount, 8) << params.eBlurType;

@@ -43,7 +43,7 @@ static_assert(sizeof(BlurImageDesc) == 40);
 // Any other mode lets lights stand out, any other shape is a disc.
 enum BokehProcessMode : int32_t {
     BOKEH_PLAIN = 0,
-    BOKEH_LIGHTS = 1,  // a pixel weighs 1 + 15 * (largest channel / 65535)^4 times as much
+    BOKEH_LIGHTS = 1,  // a pixel of weight w, from 0 to 1, weighs w + 15 * w^2 * (largest channel / 65535)^4
 };
 enum BokehShape : int32_t {
     BOKEH_DISC = 0,
