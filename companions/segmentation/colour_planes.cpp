@@ -33,19 +33,27 @@ HRESULT ColourPlanes::TakeSome(const ColourPlanes& picture, int32_t nFirst, int3
 }
 
 HRESULT ColourPlanes::TakeSmoothed(const ColourPlanes& picture, const MVRECT& part) {
-    const MVRECT all = picture.Rect();
-    for (int32_t colour = 0; colour < 3; ++colour) {
-        CHECK_HR(CreateScratchBuffer(part.Width(), part.Height(), 1, m_planes[colour]));
-        ForEachPlace(part, [&](int32_t x, int32_t y) {
-            const auto across = [&](int32_t v) {
-                const uint8_t* const row = picture.Row(colour, std::clamp(v, 0, all.bottom - 1));
-                return row[std::max(x - 1, 0)] + 2 * row[x] + row[std::min(x + 1, all.right - 1)];
-            };
-            m_planes[colour].Row(y - part.top)[x - part.left] =
-                static_cast<uint8_t>((across(y - 1) + 2 * across(y) + across(y + 1) + 8) / 16);
-        });
-    }
-    return S_OK;
+    const int32_t width = part.Width();
+    const MVRECT around = GrowWithin(part, 1, picture.Rect());
+    for (OwnedMask& plane : m_planes) CHECK_HR(CreateScratchBuffer(width, part.Height(), 1, plane));
+    return ForEachBand(part, RegionPartCount(), [&](const MVRECT& rows, int32_t) {
+        std::vector<uint16_t> sums(width + 2);  // of three rows, with a column on either side of the part
+        for (int32_t y = rows.top; y < rows.bottom; ++y) {
+            for (int32_t colour = 0; colour < 3; ++colour) {
+                const uint8_t* const above = picture.Row(colour, std::max(y - 1, around.top));
+                const uint8_t* const row = picture.Row(colour, y);
+                const uint8_t* const below = picture.Row(colour, std::min(y + 1, around.bottom - 1));
+                for (int32_t x = around.left; x < around.right; ++x)
+                    sums[x + 1 - part.left] = static_cast<uint16_t>(above[x] + 2 * row[x] + below[x]);
+                if (around.left == part.left) sums.front() = sums[1];
+                if (around.right == part.right) sums.back() = sums[width];
+                uint8_t* __restrict const to = m_planes[colour].Row(y - part.top);
+                for (int32_t x = 0; x < width; ++x)
+                    to[x] = static_cast<uint8_t>((sums[x] + 2 * sums[x + 1] + sums[x + 2] + 8) / 16);
+            }
+        }
+        return S_OK;
+    });
 }
 
 HRESULT GetPlane(const OrvinMask& mask, const MVRECT& size, MaskPlane& plane) {

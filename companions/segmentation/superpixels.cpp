@@ -4,6 +4,7 @@
 #include <cstring>
 #include <limits>
 #include <numeric>
+#include <optional>
 
 #include "pixel/srgb_curve.h"
 #include "platform/vectors.h"
@@ -37,6 +38,7 @@ namespace {
 constexpr int32_t kPieces = 4000;
 constexpr int32_t kRounds = 6;
 constexpr float kCompactness = 10;  // the colour distance that weighs as much as the side of a cell
+constexpr float kLeastSeen = 2;     // as a mean colour distance; less is no measure of what makes an edge
 
 // More samples along the side of a cell would move its centre by less than a pixel.
 constexpr int32_t kSamplesPerSide = 12;
@@ -107,6 +109,7 @@ public:
         m_weight = std::pow(kLabUnit * kCompactness / static_cast<float>(m_side), 2.0f);
     }
 
+    const ColourPlanes& Picture() const { return m_picture; }
     int32_t Side() const { return m_side; }
 
     HRESULT FindCentres() {
@@ -153,6 +156,23 @@ public:
             }));
             MoveCentres(sums);
         }
+        return S_OK;
+    }
+
+    // Whether noise would break the pieces into crumbs, as one row of pixels in each row of cells shows.
+    HRESULT IsGrainy(bool& bGrainy) const {
+        constexpr int64_t kMostChanges = 4;  // in a row, for each cell; clean photos have 1 to 2.5
+        std::vector<int64_t> changes(m_rows);
+        CHECK_HR(RunParts(m_rows, [&](int32_t row) {
+            const int32_t y = (Top(row) + Top(row + 1)) / 2;
+            LabRow colours;
+            colours.Take(m_picture, y, 0, 1);
+            std::vector<int32_t> numbers(m_width);
+            Finder(*this).FindRow(colours, y, numbers.data());
+            for (int32_t x = 1; x < m_width; ++x) changes[row] += numbers[x] != numbers[x - 1];
+            return S_OK;
+        }));
+        bGrainy = std::reduce(changes.begin(), changes.end()) > kMostChanges * m_columns * m_rows;
         return S_OK;
     }
 
@@ -238,12 +258,29 @@ private:
     std::vector<Centre> m_centres;
 };
 
-using Run = Superpixels::Run;
+// Cells whose pieces hold together. In noise they would break into crumbs, which join each other, so a grainy
+// picture is smoothed first, in turn into one of two others.
+HRESULT FindCells(const ColourPlanes& picture, std::array<ColourPlanes, 2>& smoothed,
+                  std::optional<Cells>& cells) {
+    constexpr int32_t kMostTimes = 8;
+    CHECK_HR(cells.emplace(picture).FindCentres());
+    for (int32_t i = 0; i < kMostTimes; ++i) {
+        bool bGrainy = false;
+        CHECK_HR(cells->IsGrainy(bGrainy));
+        if (!bGrainy) break;
+        ColourPlanes& smoother = smoothed[i % 2];
+        CHECK_HR(smoother.TakeSmoothed(cells->Picture(), picture.Rect()));
+        CHECK_HR(cells.emplace(smoother).FindCentres());
+    }
+    return S_OK;
+}
 
-// What the runs of one band have, besides their places.
+using Run = Superpixels::Run;
+using RunColour = std::array<int32_t, 3>;  // the sum of its pixels
+
 struct Band {
-    std::vector<Run> runs;                        // with the numbers of their centres
-    std::vector<std::array<int32_t, 3>> colours;  // their sums
+    std::vector<Run> runs;
+    std::vector<RunColour> colours;
     std::vector<size_t> rowEnds;
 };
 
@@ -252,7 +289,7 @@ void AddRuns(const LabRow& colours, std::span<const int32_t> numbers, Band& band
     const int32_t width = static_cast<int32_t>(numbers.size());
     for (int32_t x = 0; x < width;) {
         const int32_t left = x, number = numbers[x];
-        std::array<int32_t, 3> sums{};
+        RunColour sums{};
         for (; x < width && numbers[x] == number; ++x) {
             for (int32_t c = 0; c < 3; ++c) sums[c] += samples[c][x];
         }
@@ -262,20 +299,34 @@ void AddRuns(const LabRow& colours, std::span<const int32_t> numbers, Band& band
     band.rowEnds.push_back(band.runs.size());
 }
 
-// Calls visit(above, below, pixels) for the runs of two rows that touch. Both end at the same column.
-template <class Visit>
-void ForEachTouch(std::span<const Run> runs, size_t above, size_t below, size_t end, int32_t width,
-                  Visit visit) {
-    const size_t aboveEnd = below;
-    for (int32_t x = 0; x < width;) {
-        const int32_t stopAbove = above + 1 < aboveEnd ? runs[above + 1].left : width;
-        const int32_t stopBelow = below + 1 < end ? runs[below + 1].left : width;
-        const int32_t stop = std::min(stopAbove, stopBelow);
-        visit(above, below, stop - x);
-        above += stopAbove == stop;
-        below += stopBelow == stop;
-        x = stop;
+// Cuts the rows into runs, which have the numbers of their centres for pieces.
+HRESULT FindRuns(const Cells& cells, std::vector<Run>& runs, std::vector<size_t>& firstRuns,
+                 std::vector<RunColour>& colours) {
+    const MVRECT rect = cells.Picture().Rect();
+    std::vector<Band> bands(RegionPartCount());
+    CHECK_HR(ForEachBand(rect, static_cast<int32_t>(bands.size()), [&](const MVRECT& rows, int32_t index) {
+        Cells::Finder finder(cells);
+        LabRow samples;
+        std::vector<int32_t> numbers(rect.Width());
+        for (int32_t y = rows.top; y < rows.bottom; ++y) {
+            samples.Take(cells.Picture(), y, 0, 1);
+            finder.FindRow(samples, y, numbers.data());
+            AddRuns(samples, numbers, bands[index]);
+        }
+        return S_OK;
+    }));
+    size_t count = 0;
+    for (const Band& band : bands) count += band.runs.size();
+    runs.clear();
+    runs.reserve(count);
+    colours.reserve(count);
+    firstRuns.assign(1, 0);
+    for (const Band& band : bands) {
+        for (const size_t end : band.rowEnds) firstRuns.push_back(runs.size() + end);
+        runs.insert(runs.end(), band.runs.begin(), band.runs.end());
+        colours.insert(colours.end(), band.colours.begin(), band.colours.end());
     }
+    return S_OK;
 }
 
 // Sets of runs, each named by its first.
@@ -310,75 +361,78 @@ float MeanAlong(std::span<const Superpixels::Border> borders, Measure measure) {
 }  // namespace
 
 HRESULT Superpixels::Make(const ColourPlanes& picture) {
-    const MVRECT rect = picture.Rect();
-    const int32_t width = rect.Width(), height = rect.Height();
-    Cells cells(picture);
-    CHECK_HR(cells.FindCentres());
-    m_rect = rect;
-    m_nSide = cells.Side();
+    std::array<ColourPlanes, 2> smoothed;
+    std::optional<Cells> cells;
+    CHECK_HR(FindCells(picture, smoothed, cells));
+    m_rect = picture.Rect();
+    m_nSide = cells->Side();
+    std::vector<RunColour> colours;
+    CHECK_HR(FindRuns(*cells, m_runs, m_firstRuns, colours));
+    std::vector<uint32_t> sets;
+    CHECK_HR(JoinRuns(sets));
+    MakePieces(sets, colours);
+    FindBorders();
+    MeasureDistances();
+    const bool bGrainy = &cells->Picture() != &picture;
+    if (bGrainy) CalmNoise();
+    CalmBusyParts();
+    return S_OK;
+}
 
-    const int32_t bandCount = RegionPartCount();
-    std::vector<Band> bands(bandCount);
-    CHECK_HR(ForEachBand(rect, bandCount, [&](const MVRECT& rows, int32_t index) {
-        Cells::Finder finder(cells);
-        LabRow colours;
-        std::vector<int32_t> numbers(width);
-        for (int32_t y = rows.top; y < rows.bottom; ++y) {
-            colours.Take(picture, y, 0, 1);
-            finder.FindRow(colours, y, numbers.data());
-            AddRuns(colours, numbers, bands[index]);
-        }
-        return S_OK;
-    }));
-
-    std::vector<std::array<int32_t, 3>> colours;
-    m_runs.clear();
-    m_firstRuns.assign(1, 0);
-    for (const Band& band : bands) {
-        for (const size_t end : band.rowEnds) m_firstRuns.push_back(m_runs.size() + end);
-        m_runs.insert(m_runs.end(), band.runs.begin(), band.runs.end());
-        colours.insert(colours.end(), band.colours.begin(), band.colours.end());
+// Calls visit(above, below, pixels) for the runs of a row and the one above it that touch.
+template <class Visit>
+void Superpixels::ForEachTouch(int32_t y, Visit visit) const {
+    size_t above = m_firstRuns[y - 1], below = m_firstRuns[y];
+    for (int32_t x = 0; x < m_rect.right;) {
+        const int32_t endAbove = EndOf(y - 1, above), endBelow = EndOf(y, below);
+        const int32_t end = std::min(endAbove, endBelow);
+        visit(above, below, end - x);
+        above += endAbove == end;
+        below += endBelow == end;
+        x = end;
     }
+}
 
-    const auto forEachTouch = [&](int32_t y, auto visit) {
-        ForEachTouch(m_runs, m_firstRuns[y - 1], m_firstRuns[y], m_firstRuns[y + 1], width, visit);
-    };
+// Names for each run the first of those that it is connected with and shares a centre with.
+HRESULT Superpixels::JoinRuns(std::vector<uint32_t>& firsts) const {
     RunSets sets(m_runs.size());
     const auto joinRow = [&](int32_t y) {
-        forEachTouch(y, [&](size_t above, size_t below, int32_t) {
+        ForEachTouch(y, [&](size_t above, size_t below, int32_t) {
             if (m_runs[above].piece == m_runs[below].piece) sets.Join(above, below);
         });
     };
     // Sets of different bands have no runs in common, until the seams join them.
-    CHECK_HR(ForEachBand(rect, bandCount, [&](const MVRECT& rows, int32_t) {
+    const int32_t bandCount = RegionPartCount();
+    CHECK_HR(ForEachBand(m_rect, bandCount, [&](const MVRECT& rows, int32_t) {
         for (int32_t y = rows.top + 1; y < rows.bottom; ++y) joinRow(y);
         return S_OK;
     }));
     for (int32_t i = 1; i < bandCount; ++i) {
-        const MVRECT rows = SplitRows(rect, i, bandCount);
+        const MVRECT rows = SplitRows(m_rect, i, bandCount);
         if (!rows.IsEmpty() && rows.top > 0) joinRow(rows.top);
     }
+    firsts.resize(m_runs.size());
+    for (uint32_t run = 0; run < firsts.size(); ++run) firsts[run] = sets.Find(run);
+    return S_OK;
+}
 
-    // A set too small for a piece joins the one left of its first pixel, or else above it.
+// A set too small for a piece joins the one left of its first pixel, or else above it.
+void Superpixels::MakePieces(std::span<const uint32_t> sets, std::span<const RunColour> colours) {
+    const int32_t width = m_rect.Width(), height = m_rect.Height();
     std::vector<int32_t> sizes(m_runs.size());
-    const auto endOf = [&](int32_t y, size_t run) {
-        return run + 1 < m_firstRuns[y + 1] ? m_runs[run + 1].left : width;
-    };
     for (int32_t y = 0; y < height; ++y) {
         for (size_t run = m_firstRuns[y]; run < m_firstRuns[y + 1]; ++run)
-            sizes[sets.Find(run)] += endOf(y, run) - m_runs[run].left;
+            sizes[sets[run]] += EndOf(y, run) - m_runs[run].left;
     }
     const int32_t smallest = m_nSide * m_nSide / 5;
     std::vector<ColourSums> sums;
     m_pieces.clear();
     for (int32_t y = 0; y < height; ++y) {
-        const size_t above = y > 0 ? m_firstRuns[y - 1] : 0;
         for (size_t run = m_firstRuns[y]; run < m_firstRuns[y + 1]; ++run) {
-            const int32_t left = m_runs[run].left, right = endOf(y, run);
-            const size_t first = sets.Find(run);
+            const int32_t left = m_runs[run].left, right = EndOf(y, run);
             int32_t& piece = m_runs[run].piece;
-            if (first != run) {
-                piece = m_runs[first].piece;
+            if (sets[run] != run) {
+                piece = m_runs[sets[run]].piece;
             } else if (sizes[run] >= smallest || run == 0) {
                 piece = static_cast<int32_t>(m_pieces.size());
                 m_pieces.emplace_back();
@@ -386,7 +440,7 @@ HRESULT Superpixels::Make(const ColourPlanes& picture) {
             } else if (left > 0) {
                 piece = m_runs[run - 1].piece;
             } else {
-                piece = m_runs[above].piece;
+                piece = m_runs[m_firstRuns[y - 1]].piece;
             }
             m_pieces[piece].nPixels += right - left;
             m_pieces[piece].bAtBorder |= left == 0 || right == width || y == 0 || y == height - 1;
@@ -404,11 +458,9 @@ HRESULT Superpixels::Make(const ColourPlanes& picture) {
         piece.x = mean(sums[i].x);
         piece.y = mean(sums[i].y);
     }
-    MeasureBorders(width);
-    return S_OK;
 }
 
-void Superpixels::MeasureBorders(int32_t width) {
+void Superpixels::FindBorders() {
     struct Shared {
         int32_t neighbour;
         int32_t pixels;
@@ -425,14 +477,13 @@ void Superpixels::MeasureBorders(int32_t width) {
             known->pixels += pixels;
         }
     };
-    for (size_t y = 0; y + 1 < m_firstRuns.size(); ++y) {
+    for (int32_t y = 0; y < m_rect.bottom; ++y) {
         for (size_t run = m_firstRuns[y] + 1; run < m_firstRuns[y + 1]; ++run)
             add(m_runs[run - 1].piece, m_runs[run].piece, 1);
         if (y == 0) continue;
-        ForEachTouch(m_runs, m_firstRuns[y - 1], m_firstRuns[y], m_firstRuns[y + 1], width,
-                     [&](size_t above, size_t below, int32_t pixels) {
-                         add(m_runs[above].piece, m_runs[below].piece, pixels);
-                     });
+        ForEachTouch(y, [&](size_t above, size_t below, int32_t pixels) {
+            add(m_runs[above].piece, m_runs[below].piece, pixels);
+        });
     }
 
     m_firstBorders.assign(m_pieces.size() + 1, 0);
@@ -446,26 +497,55 @@ void Superpixels::MeasureBorders(int32_t width) {
     std::vector<int32_t> next(m_firstBorders.begin(), m_firstBorders.end() - 1);
     for (int32_t piece = 0; piece < static_cast<int32_t>(shared.size()); ++piece) {
         for (const auto& [neighbour, length] : shared[piece]) {
-            const float distance =
-                std::sqrt(SquaredDistance(m_pieces[piece].colour, m_pieces[neighbour].colour));
             const float share = static_cast<float>(length) / m_nSide;
             const int32_t here = next[piece]++, there = next[neighbour]++;
-            m_borders[here] = {neighbour, there, share, distance};
-            m_borders[there] = {piece, here, share, distance};
+            m_borders[here] = {neighbour, there, share, 0};
+            m_borders[there] = {piece, here, share, 0};
         }
     }
-    CalmBusyParts();
+}
 
-    m_meanDistance = MeanAlong(m_borders, [](const Border& border) { return border.distance; });
-    m_meanSquare =
-        MeanAlong(m_borders, [](const Border& border) { return border.distance * border.distance; });
+void Superpixels::MeasureDistances() {
+    for (size_t i = 0; i < m_pieces.size(); ++i) {
+        for (int32_t k = m_firstBorders[i]; k < m_firstBorders[i + 1]; ++k) {
+            const LabColour& neighbour = m_pieces[m_borders[k].neighbour].colour;
+            m_borders[k].distance = std::sqrt(SquaredDistance(m_pieces[i].colour, neighbour));
+        }
+    }
+}
+
+// Strong noise leaves differences between pieces that have one colour. Mixes the colours of neighbours,
+// hardly where they differ far more than most.
+void Superpixels::CalmNoise() {
+    constexpr int32_t kRounds = 2;
+    for (int32_t round = 0; round < kRounds && !m_borders.empty(); ++round) {
+        std::vector<float> distances;
+        for (const Border& border : m_borders) distances.push_back(border.distance);
+        const auto middle = distances.begin() + distances.size() / 2;
+        std::ranges::nth_element(distances, middle);
+        const float usual = 2 * *middle + 1e-3f;
+
+        std::vector<LabColour> colours;
+        for (size_t i = 0; i < m_pieces.size(); ++i) {
+            LabColour sum = m_pieces[i].colour;
+            float weights = 1;
+            for (const Border& border : BordersOf(static_cast<int32_t>(i))) {
+                const float weight = std::exp(-std::pow(border.distance / usual, 2.0f));
+                for (size_t c = 0; c < sum.size(); ++c)
+                    sum[c] += weight * m_pieces[border.neighbour].colour[c];
+                weights += weight;
+            }
+            colours.push_back({sum[0] / weights, sum[1] / weights, sum[2] / weights});
+        }
+        for (size_t i = 0; i < m_pieces.size(); ++i) m_pieces[i].colour = colours[i];
+        MeasureDistances();
+    }
 }
 
 // Among leaves or in fur, neighbours differ without an edge between them.
 void Superpixels::CalmBusyParts() {
     const auto distance = [](const Border& border) { return border.distance; };
-    const float mean = MeanAlong(m_borders, distance);
-    if (mean == 0) return;
+    const float mean = std::max(MeanAlong(m_borders, distance), kLeastSeen);
     std::vector<float> around(m_pieces.size());
     for (size_t i = 0; i < around.size(); ++i)
         around[i] = MeanAlong(BordersOf(static_cast<int32_t>(i)), distance);
@@ -473,6 +553,9 @@ void Superpixels::CalmBusyParts() {
         for (int32_t k = m_firstBorders[i]; k < m_firstBorders[i + 1]; ++k)
             m_borders[k].distance *= mean / (mean / 2 + std::min(around[i], around[m_borders[k].neighbour]));
     }
+    m_meanDistance = std::max(MeanAlong(m_borders, distance), kLeastSeen);
+    m_meanSquare =
+        MeanAlong(m_borders, [](const Border& border) { return border.distance * border.distance; });
 }
 
 }  // namespace pixora::segmentation

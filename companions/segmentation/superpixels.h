@@ -25,7 +25,7 @@ public:
         int32_t piece;
     };
     struct Piece {
-        LabColour colour{};  // the mean
+        LabColour colour{};  // the mean, in noise that of its likes around it
         float x = 0, y = 0;  // its middle
         int32_t nPixels = 0;
         bool bAtBorder = false;  // of the picture
@@ -73,7 +73,18 @@ public:
     }
 
 private:
-    void MeasureBorders(int32_t width);
+    // The first column behind a run.
+    int32_t EndOf(int32_t y, size_t run) const {
+        return run + 1 < m_firstRuns[y + 1] ? m_runs[run + 1].left : m_rect.right;
+    }
+    template <class Visit>
+    void ForEachTouch(int32_t y, Visit visit) const;
+
+    HRESULT JoinRuns(std::vector<uint32_t>& firsts) const;
+    void MakePieces(std::span<const uint32_t> sets, std::span<const std::array<int32_t, 3>> colours);
+    void FindBorders();
+    void MeasureDistances();
+    void CalmNoise();
     void CalmBusyParts();
 
     MVRECT m_rect;
