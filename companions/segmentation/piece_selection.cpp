@@ -18,8 +18,12 @@ constexpr float kFar = 1e9f;
 // expect one.
 constexpr float kStep = 0.3f, kAssumedWay = 12, kAssumedEdge = 0.5f;
 
+// From this height on an edge parts a thing from a plain ground.
+constexpr float kClearEdge = 1;
+
 // What the cut weighs. A piece leans to either side by its colour, by the length of its ways to the clicks
-// and by the strongest edge that it must cross on them.
+// and by the strongest edge that it must cross on them. host/examples/magic_selection_test.cpp measures these
+// weights and those below.
 constexpr float kColour = 0.5f, kWay = 2, kEdge = 1, kChange = 0.5f, kTolerance = 0.25f;
 constexpr float kLikeness = 3, kAnyBorder = 0.02f;
 constexpr float kNeutralTolerance = 25;
@@ -29,10 +33,11 @@ constexpr float kNeutralTolerance = 25;
 constexpr std::array kSizes = {-1.5f, -1.0f, -0.5f, 0.0f, 0.5f, 1.0f, 1.5f};
 
 // What makes a region probable, besides a strong edge around it: the click is in its middle, none of its
-// pieces leans the other way, the next smaller one is nearly the same, and it is large.
+// pieces leans the other way, the next smaller one is nearly the same, and it is large. For a ground, what
+// counts is not the middle but the share of the picture that it fills.
 constexpr float kStrongest = 8;  // in mean differences; what lies beyond makes no edge clearer
 constexpr float kLargestLeap = 2;
-constexpr float kMiddle = 2, kObjection = 3, kLeap = 0.5f, kLargeness = 0.25f;
+constexpr float kMiddle = 2, kShare = 0.6f, kObjection = 3, kLeap = 0.5f, kLargeness = 0.25f;
 
 // Whole numbers, so that no rounding keeps the cut from an end.
 constexpr float kCostUnit = 1 << 16;
@@ -125,41 +130,38 @@ std::vector<float> PieceSelection::ColourDistances(std::span<const int32_t> exam
     return distances;
 }
 
-// How much each piece leans inside, given the last answer and what of it no click accounts for.
-std::vector<float> PieceSelection::Leanings(const Marks& inside, const Marks& drawn) const {
-    const std::vector<int32_t> within = Seeds(Seed::Inside), without = Seeds(Seed::Outside);
-    std::vector<int32_t> expectedWithin, expectedWithout, examplesWithout = without;
+// The pieces for which it holds and of which no click speaks.
+template <class Holds>
+std::vector<int32_t> PieceSelection::Expected(Holds holds) const {
+    std::vector<int32_t> pieces;
     for (int32_t i = 0; i < Count(); ++i) {
-        if (m_seeds[i] != Seed::None) continue;
-        if (drawn[i]) expectedWithin.push_back(i);
-        if (!m_picture.Pieces()[i].bAtBorder) continue;
-        expectedWithout.push_back(i);
-        examplesWithout.push_back(i);
+        if (m_seeds[i] == Seed::None && holds(i)) pieces.push_back(i);
     }
+    return pieces;
+}
+
+PieceSelection::Distances PieceSelection::DistancesFrom(Seed side, std::span<const int32_t> expected,
+                                                        std::span<const int32_t> examples) const {
+    const std::vector<int32_t> seeds = Seeds(side);
+    const Seed barred = side == Seed::Inside ? Seed::Outside : Seed::Inside;
     const auto length = [](float way, float distance) { return way + distance + kStep; };
     const auto height = [](float way, float distance) { return std::max(way, distance); };
-    const auto fromWithin = [&](float fGuess, auto extend) {
-        return WaysFrom(within, expectedWithin, fGuess, Seed::Outside, extend);
-    };
-    const auto fromWithout = [&](float fGuess, auto extend) {
-        return WaysFrom(without, expectedWithout, fGuess, Seed::Inside, extend);
-    };
-    const std::vector<float> waysWithin = fromWithin(kAssumedWay, length),
-                             waysWithout = fromWithout(kAssumedWay, length),
-                             edgesWithin = fromWithin(kAssumedEdge, height),
-                             edgesWithout = fromWithout(kAssumedEdge, height),
-                             coloursWithin = ColourDistances(within),
-                             coloursWithout = ColourDistances(examplesWithout);
+    return {WaysFrom(seeds, expected, kAssumedWay, barred, length),
+            WaysFrom(seeds, expected, kAssumedEdge, barred, height), ColourDistances(examples)};
+}
 
+// How much each piece leans inside.
+std::vector<float> PieceSelection::Leanings(const Situation& now, const Distances& within,
+                                            const Distances& without) const {
     // From -1 near an outer seed to 1 near an inner one. What is close to both leans little.
     const auto nearer = [](float within, float without) { return (without - within) / (without + within); };
-    const float change = IsEmpty(inside) ? 0 : kChange;
+    const float change = IsEmpty(now.inside) ? 0 : kChange;
     std::vector<float> leanings(Count());
     for (int32_t i = 0; i < Count(); ++i) {
-        leanings[i] = kWay * nearer(waysWithin[i] + 1, waysWithout[i] + 1) +
-                      kEdge * nearer(edgesWithin[i] + 0.5f, edgesWithout[i] + 0.5f) +
-                      (drawn[i] ? 0 : kColour * nearer(coloursWithin[i] + 2, coloursWithout[i] + 2)) +
-                      (inside[i] ? change : -change);
+        const float colour = nearer(within.colours[i] + 2, without.colours[i] + 2);
+        leanings[i] = kWay * nearer(within.ways[i] + 1, without.ways[i] + 1) +
+                      kEdge * nearer(within.edges[i] + 0.5f, without.edges[i] + 0.5f) +
+                      (now.drawn[i] ? 0 : kColour * colour) + (now.inside[i] ? change : -change);
     }
     return leanings;
 }
@@ -176,23 +178,22 @@ PieceSelection::Marks PieceSelection::Cut(std::span<const float> leanings, float
 }
 
 // The pieces that take the side of the click, out of a cut.
-std::vector<int32_t> PieceSelection::ChangesOf(const PieceClick& click, const Marks& inside,
-                                               const Marks& drawn, const Marks& cut) const {
+std::vector<int32_t> PieceSelection::ChangesOf(const Situation& now, const Marks& cut) const {
     // What the cut leaves inside must still join something that was selected on purpose.
     std::vector<int32_t> meant = Seeds(Seed::Inside);
     for (int32_t i = 0; i < Count(); ++i) {
-        if (drawn[i] && cut[i]) meant.push_back(i);
+        if (now.drawn[i] && cut[i]) meant.push_back(i);
     }
     Marks kept(Count()), changes(Count());
     for (const int32_t i : ReachFrom(std::move(meant), cut)) kept[i] = 1;
-    for (int32_t i = 0; i < Count(); ++i) changes[i] = inside[i] == click.bSubtract && kept[i] != inside[i];
-    return ReachFrom(click.pieces, std::move(changes), click.nReach);
+    for (int32_t i = 0; i < Count(); ++i)
+        changes[i] = now.inside[i] == now.click.bSubtract && kept[i] != now.inside[i];
+    return ReachFrom(now.click.pieces, std::move(changes), now.click.nReach);
 }
 
 // How probable it is that the click means these changes, apart from the leap that leads to them.
-PieceSelection::Region PieceSelection::Judge(const PieceClick& click, const Marks& inside,
-                                             std::span<const float> leanings,
-                                             std::vector<int32_t> changes) const {
+PieceSelection::Region PieceSelection::Judge(const Situation& now, std::span<const float> leanings,
+                                             bool bGround, std::vector<int32_t> changes) const {
     const auto& pieces = m_picture.Pieces();
     Marks changed(Count());
     for (const int32_t piece : changes) changed[piece] = 1;
@@ -201,21 +202,36 @@ PieceSelection::Region PieceSelection::Judge(const PieceClick& click, const Mark
     for (const int32_t piece : changes) {
         const auto nPixels = static_cast<float>(pieces[piece].nPixels);
         area += nPixels;
-        if ((leanings[piece] > 0) == click.bSubtract) objecting += nPixels;
+        if ((leanings[piece] > 0) == now.click.bSubtract) objecting += nPixels;
         for (const auto& border : m_picture.BordersOf(piece)) {
             if (changed[border.neighbour]) continue;
             around.push_back(border.neighbour);
-            if (inside[border.neighbour] != click.bSubtract) continue;  // it lies on the new side already
+            if (now.inside[border.neighbour] != now.click.bSubtract)
+                continue;  // it lies on the new side already
             edge += border.length * std::min(border.distance, kStrongest * m_picture.MeanDistance());
             length += border.length * m_picture.MeanDistance();
         }
     }
     std::ranges::sort(around);
     around.erase(std::ranges::unique(around).begin(), around.end());
-    const float middle = Depth(click.pieces, around) / Depth(changes, around), size = std::log(area);
-    const float merit = (length > 0 ? edge / length : 0) + kMiddle * std::log(middle) -
-                        kObjection * objecting / area + kLargeness * size;
+    const float place = bGround
+                            ? kShare * std::log(ShareWith(now.inside, area))
+                            : kMiddle * std::log(Depth(now.click.pieces, around) / Depth(changes, around));
+    const float size = std::log(area);
+    const float merit =
+        (length > 0 ? edge / length : 0) + place - kObjection * objecting / area + kLargeness * size;
     return {std::move(changes), size, merit};
+}
+
+// Of the picture, in what is inside and so many pixels more.
+float PieceSelection::ShareWith(const Marks& inside, float fPixels) const {
+    float all = 0;
+    for (int32_t i = 0; i < Count(); ++i) {
+        const auto nPixels = static_cast<float>(m_picture.Pieces()[i].nPixels);
+        all += nPixels;
+        if (inside[i]) fPixels += nPixels;
+    }
+    return fPixels / all;
 }
 
 // How far the deepest of these pieces lies from those around them and from the picture's border.
@@ -238,20 +254,21 @@ float PieceSelection::Depth(std::span<const int32_t> pieces, std::span<const int
     return std::sqrt(deepest);
 }
 
-HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std::vector<int32_t>& changes) {
-    ForgetContradicted(inside);
-    // A lasso or a brush leaves no seeds.
-    Marks drawn = inside;
-    for (const int32_t i : ReachFrom(Seeds(Seed::Inside), inside)) drawn[i] = 0;
-    for (const int32_t i : click.pieces) m_seeds[i] = click.bSubtract ? Seed::Outside : Seed::Inside;
+// The changes that a click makes for some leanings. A positive fLarger makes them larger.
+std::vector<int32_t> PieceSelection::FindChanges(const Situation& now, std::span<const float> leanings,
+                                                 float fLarger) const {
+    return ChangesOf(now, Cut(leanings, now.click.bSubtract ? -fLarger : fLarger));
+}
 
-    const std::vector<float> leanings = Leanings(inside, drawn);
-    const auto findChanges = [&](float fLarger) {
-        return ChangesOf(click, inside, drawn, Cut(leanings, click.bSubtract ? -fLarger : fLarger));
-    };
+// Finds the most probable region, given what lies outside besides the clicks that say so.
+HRESULT PieceSelection::Read(const Situation& now, const Distances& within, std::span<const int32_t> outside,
+                             bool bGround, Reading& reading) const {
+    std::vector<int32_t> examples = Seeds(Seed::Outside);
+    examples.insert(examples.end(), outside.begin(), outside.end());
+    reading.leanings = Leanings(now, within, DistancesFrom(Seed::Outside, outside, examples));
     std::array<Region, kSizes.size()> regions;
     CHECK_HR(RunParts(kSizes.size(), [&](int32_t i) {
-        regions[i] = Judge(click, inside, leanings, findChanges(kSizes[i]));
+        regions[i] = Judge(now, reading.leanings, bGround, FindChanges(now, reading.leanings, kSizes[i]));
         return S_OK;
     }));
     for (size_t i = 0; i < regions.size(); ++i) {
@@ -259,10 +276,40 @@ HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std:
         regions[i].fMerit -= kLeap * std::min(leap, kLargestLeap);
     }
     const auto best = std::ranges::max_element(regions, {}, &Region::fMerit);
+    reading.fLarger = kSizes[best - regions.begin()];
+    reading.region = std::move(*best);
+    return S_OK;
+}
+
+HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std::vector<int32_t>& changes) {
+    ForgetContradicted(inside);
+    Situation now{click, inside, inside};
+    for (const int32_t i : ReachFrom(Seeds(Seed::Inside), inside)) now.drawn[i] = 0;
+    for (const int32_t i : click.pieces) m_seeds[i] = click.bSubtract ? Seed::Outside : Seed::Inside;
+
+    const auto& pieces = m_picture.Pieces();
+    const auto isDrawn = [&](int32_t i) { return now.drawn[i] != 0; };
+    const Distances within = DistancesFrom(Seed::Inside, Expected(isDrawn), Seeds(Seed::Inside));
+    const auto isAtBorder = [&](int32_t i) { return pieces[i].bAtBorder; };
+    Reading reading;
+    CHECK_HR(Read(now, within, Expected(isAtBorder), false, reading));
+
+    // Where no edge parts most of the border from what is inside, that can be the ground.
+    const auto isParted = [&](int32_t i) { return within.edges[i] >= kClearEdge; };
+    int32_t nBalance = 0;
+    for (int32_t i = 0; i < Count(); ++i) {
+        if (isAtBorder(i)) nBalance += isParted(i) ? -1 : 1;
+    }
+    if (nBalance > 0) {
+        Reading ground;
+        CHECK_HR(Read(now, within, Expected(isParted), !click.bSubtract, ground));
+        if (ground.region.fMerit > reading.region.fMerit) reading = std::move(ground);
+    }
 
     const float larger =
         kTolerance * std::log2(static_cast<float>(std::max(click.nTolerance, 1)) / kNeutralTolerance);
-    changes = larger == 0 ? std::move(best->changes) : findChanges(kSizes[best - regions.begin()] + larger);
+    changes = larger == 0 ? std::move(reading.region.changes)
+                          : FindChanges(now, reading.leanings, reading.fLarger + larger);
     return S_OK;
 }
 

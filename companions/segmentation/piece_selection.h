@@ -29,10 +29,25 @@ public:
 private:
     enum class Seed : uint8_t { None, Inside, Outside };
     using Marks = std::vector<uint8_t>;  // one for each piece
+    struct Situation {
+        const PieceClick& click;
+        const Marks& inside;  // before it
+        Marks drawn;          // those of them that no click accounts for, as after a lasso or a brush
+    };
+    struct Distances {
+        std::vector<float> ways;     // their lengths
+        std::vector<float> edges;    // the strongest that must be crossed
+        std::vector<float> colours;  // from the nearest example
+    };
     struct Region {
         std::vector<int32_t> changes;
         float fSize = 0;   // the logarithm of its area
         float fMerit = 0;  // more for what a click probably means
+    };
+    struct Reading {
+        std::vector<float> leanings;
+        float fLarger = 0;  // how much more they had to favour the click for the region
+        Region region;
     };
 
     int32_t Count() const { return static_cast<int32_t>(m_seeds.size()); }
@@ -43,12 +58,21 @@ private:
     std::vector<float> WaysFrom(std::span<const int32_t> seeds, std::span<const int32_t> guessed,
                                 float fGuess, Seed barred, Extend extend) const;
     std::vector<float> ColourDistances(std::span<const int32_t> examples) const;
-    std::vector<float> Leanings(const Marks& inside, const Marks& drawn) const;
+    template <class Holds>
+    std::vector<int32_t> Expected(Holds holds) const;
+    Distances DistancesFrom(Seed side, std::span<const int32_t> expected,
+                            std::span<const int32_t> examples) const;
+    std::vector<float> Leanings(const Situation& now, const Distances& within,
+                                const Distances& without) const;
     Marks Cut(std::span<const float> leanings, float fMore) const;
-    std::vector<int32_t> ChangesOf(const PieceClick& click, const Marks& inside, const Marks& drawn,
-                                   const Marks& cut) const;
-    Region Judge(const PieceClick& click, const Marks& inside, std::span<const float> leanings,
+    std::vector<int32_t> ChangesOf(const Situation& now, const Marks& cut) const;
+    std::vector<int32_t> FindChanges(const Situation& now, std::span<const float> leanings,
+                                     float fLarger) const;
+    Region Judge(const Situation& now, std::span<const float> leanings, bool bGround,
                  std::vector<int32_t> changes) const;
+    HRESULT Read(const Situation& now, const Distances& within, std::span<const int32_t> outside,
+                 bool bGround, Reading& reading) const;
+    float ShareWith(const Marks& inside, float fPixels) const;
     float Depth(std::span<const int32_t> pieces, std::span<const int32_t> around) const;
 
     const Superpixels& m_picture;

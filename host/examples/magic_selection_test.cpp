@@ -1,7 +1,10 @@
 // How many clicks of the magic selection a cut-out takes.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
+#include <cmath>
+#include <random>
 #include <string>
 
 #include "example.h"
@@ -185,11 +188,15 @@ double Overlap(const Canvas& a, const Canvas& b) {
     return static_cast<double>(both) / any;
 }
 
-TEST(MagicSelection, NeedsFewClicksAndLosesNothing) {
+Reference<ISelectionTool> OpenTool() {
     const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
     void* object = nullptr;
     Check(engine->QueryInterface(IID_ISelectionTool, &object));
-    const Reference<ISelectionTool> tool(static_cast<ISelectionTool*>(object));
+    return Reference<ISelectionTool>(static_cast<ISelectionTool*>(object));
+}
+
+TEST(MagicSelection, NeedsFewClicksAndLosesNothing) {
+    const Reference<ISelectionTool> tool = OpenTool();
     std::array<double, kClicks> means{};
     for (const Outline& outline : kOutlines) {
         Picture photo = ReadPicture(ProjectFile(std::string("samples/") + outline.sample->file));
@@ -214,6 +221,42 @@ TEST(MagicSelection, NeedsFewClicksAndLosesNothing) {
     EXPECT_GT(means[kClicks - 1], 0.9);
     for (size_t i = 0; i < means.size(); ++i)
         RecordProperty("overlap" + std::to_string(i + 1), std::to_string(means[i]));
+}
+
+TEST(MagicSelection, OneClickTakesAPlainGroundOrWhatStandsInFrontOfIt) {
+    struct Ground {
+        int32_t nTop, nBottom;  // its levels
+        float fGrain;
+    };
+    constexpr int32_t kWidth = 600, kHeight = 400;
+    const Reference<ISelectionTool> tool = OpenTool();
+    for (const auto [nTop, nBottom, fGrain] :
+         {Ground{255, 255, 0}, Ground{230, 150, 0}, Ground{150, 90, 25}}) {
+        Canvas picture(kWidth, kHeight, PF_BGR24), ball(kWidth, kHeight), ground(kWidth, kHeight);
+        std::minstd_rand random(1);
+        std::normal_distribution<float> noise;
+        for (int32_t i = 0; i < kWidth * kHeight; ++i) {
+            const int32_t x = i % kWidth, y = i / kWidth;
+            const bool bBall = std::hypot(x - 350, y - 220) < 90;
+            (bBall ? ball : ground).samples[i] = 255;
+            for (int32_t colour = 0; colour < 3; ++colour) {
+                const int32_t level = bBall ? 40 + 60 * colour : nTop + (nBottom - nTop) * y / kHeight;
+                const float sample = static_cast<float>(level) + fGrain * noise(random);
+                picture.samples[3 * i + colour] = static_cast<uint8_t>(std::clamp(sample, 0.0f, 255.0f));
+            }
+        }
+        Check(tool->MagicSelection_Begin(picture.Buffer()));
+        const auto overlap = [&](int32_t x, int32_t y, const Canvas& wanted) {
+            Canvas mask(kWidth, kHeight);
+            const SelectionStroke click{{x, y, 6}, {false, 25}};
+            Check(tool->MagicSelection_Op5(&click, &mask.result));
+            return Overlap(mask, wanted);
+        };
+        SCOPED_TRACE(testing::Message() << nTop << " to " << nBottom << ", grain " << fGrain);
+        EXPECT_GT(overlap(350, 220, ball), 0.95);
+        EXPECT_GT(overlap(130, 200, ground), 0.95);
+        EXPECT_GT(overlap(450, 60, ground), 0.95);
+    }
 }
 
 }  // namespace
