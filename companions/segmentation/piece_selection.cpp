@@ -294,15 +294,17 @@ HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std:
     Reading reading;
     CHECK_HR(Read(now, within, Expected(isAtBorder), false, reading));
 
-    // Where no edge parts most of the border from what is inside, that can be the ground.
+    // Where no edge parts most of the border from what is inside, that can be the ground of a thing that one
+    // parts.
     const auto isParted = [&](int32_t i) { return within.edges[i] >= kClearEdge; };
     int32_t nBalance = 0;
     for (int32_t i = 0; i < Count(); ++i) {
         if (isAtBorder(i)) nBalance += isParted(i) ? -1 : 1;
     }
-    if (nBalance > 0) {
+    const std::vector<int32_t> things = Expected(isParted);
+    if (nBalance > 0 && !things.empty()) {
         Reading ground;
-        CHECK_HR(Read(now, within, Expected(isParted), !click.bSubtract, ground));
+        CHECK_HR(Read(now, within, things, !click.bSubtract, ground));
         if (ground.region.fMerit > reading.region.fMerit) reading = std::move(ground);
     }
 
