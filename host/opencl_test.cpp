@@ -111,6 +111,7 @@ TEST_F(OpenCLRender, TakesTurnsWithTheProcessor) {
     const OclSession session({.nVendorID = 0x10DE});
     for (const Way& way : {Way{}, Way{.blocks = 3, .imageCache = true, .sharedMemory = true},
                            Way{.workers = 3, .blocks = 3, .sideBySide = true, .imageCache = true}}) {
+        if (way.workers > UsableProcessors()) continue;  // fewer get fewer blocks
         SCOPED_TRACE(way);
         Desk cpu(m_pictures, kCpu), device(m_pictures, kDevice);
         device.Choose(way);

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "com/engine_testing.h"
+#include "runtime/kernel_testing.h"
 #include "runtime/log.h"
 #include "runtime/processor.h"
 #include "runtime/thread_pool_holder.h"
@@ -97,7 +98,8 @@ TEST_F(EngineConfiguration, WorkersComeBack) {
     EXPECT_EQ(Set(*pEngine, PROPERTY_MAX_THREADS, 0), S_OK);
     EXPECT_EQ(pool->WorkerCount(), nAll);
 
-    EXPECT_EQ(Set(*pEngine, PROPERTY_THREAD_AFFINITY, 1), S_OK);
+    const auto nProcessor = static_cast<int32_t>(testing::OneProcessor(true));
+    EXPECT_EQ(Set(*pEngine, PROPERTY_THREAD_AFFINITY, nProcessor), S_OK);
     EXPECT_EQ(Set(*pEngine, PROPERTY_THREAD_AFFINITY, 0), S_OK);
 }
 

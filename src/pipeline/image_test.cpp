@@ -296,13 +296,14 @@ TEST(Render, FailureOfTheTopmostBlockIsTheAnswer) {
         Studio studio(srgb.Rows(), properties);
         studio.Image().SetPixelsPerBlock(20 * 12);
         const auto failing = MakeMean(kInPlace3, 0);
-        failing->atStart = [setting = failing.get()](const SourceInfo& sourceInfo) {
+        std::atomic<int32_t> finished = 0;
+        failing->atStart = [&](const SourceInfo& sourceInfo) {
             if (sourceInfo.nBlockIndex >= 2) throw std::bad_alloc();
+            if (sourceInfo.nBlockIndex == 1) finished = sourceInfo.rectOutput.bottom;
         };
         studio.Push(failing);
         HostPicture output(20, 80, PF_BGRA32, SRGB_SPACE), expected = output;
         EXPECT_EQ(E_OUTOFMEMORY, studio.Render(output));
-        const int32_t finished = 80 / 7 * 2;
         expected.Paste(srgb, {0, 0, 20, finished});
         EXPECT_TRUE(output == expected) << sbmt;
     }
@@ -377,6 +378,8 @@ TEST(Render, TakesTheOrderOfWhatIsLeftInTheList) {
 }
 
 TEST(Render, MemoryComesBack) {
+    const SwitchesRestored restored;
+    UseWorkers(2);  // three would get three blocks
     constexpr int32_t kWidth = 400, kHeight = 300, kPixels = kWidth * kHeight;
     const auto pagesOf = [](size_t bytes) { return (bytes + 4095) / 4096 * 4096; };
     HostPicture srgb(kWidth, kHeight, PF_BGRA32, SRGB_SPACE, false, 1);

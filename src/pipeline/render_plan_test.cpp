@@ -242,7 +242,7 @@ TEST(RenderPlan, TasksInFrontOfAMarginMakeEachRowOnce) {
     studio.Push(first);
     studio.Push(MakeMean(kInPlace5, 60));
     const SwitchesRestored restored;
-    UseWorkers(3);
+    UseWorkers(1);
     EXPECT_EQ(S_OK, studio.Render(output));
     EXPECT_EQ((std::vector<MVRECT>{{0, 0, 12, 160}, {0, 160, 12, 260}, {0, 260, 12, 300}}), made);
 }
