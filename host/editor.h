@@ -72,7 +72,7 @@ private:
 
 // How a tool is used this time.
 struct Use {
-    int32_t version = EFFECT_VERSION_8;
+    int32_t version = EFFECT_VERSION_LATEST;
     double amount = 1;        // 0 leaves the sliders neutral, 1 takes them where the tool wants them
     int32_t onlySlider = -1;  // counted from 0: the amount is for this one, and all others get 1
 };

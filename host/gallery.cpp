@@ -52,13 +52,19 @@ const Example& Find(const std::string& name) {
     return *found;
 }
 
+// The tests hold an example to its picture, even if that shows nothing of its edit.
+void Report(const std::string& file, const GalleryEntry& entry) {
+    const bool isEdited = entry.after.pixels != entry.before.pixels;
+    std::printf("%s%s\n", file.c_str(), isEdited ? "" : ": no pixel has changed");
+}
+
 void Hang(const Example& example, Lines& lines) {
     GalleryEntry entry(example, LoadModule());
     std::filesystem::create_directories(std::filesystem::path(kDocs + entry.beforeFile).parent_path());
     WritePicture(kDocs + entry.beforeFile, entry.before);
     WritePicture(kDocs + entry.afterFile, entry.after);
     lines[example.name] = entry.line;
-    std::printf("docs/%s\n", entry.afterFile.c_str());
+    Report("docs/" + entry.afterFile, entry);
 }
 
 }  // namespace
@@ -67,6 +73,7 @@ int main(int argc, char** argv) try {
     if (argc == 3 && std::filesystem::path(argv[2]).has_extension()) {
         GalleryEntry entry(Find(argv[1]), LoadModule(), kSideForACloseLook);
         WritePicture(argv[2], entry.after);
+        Report(argv[2], entry);
         return 0;
     }
     Lines lines = ReadPage();

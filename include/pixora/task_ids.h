@@ -140,7 +140,8 @@ enum EffectVersion : int32_t {
     EFFECT_VERSION_6 = 6,
     EFFECT_VERSION_7 = 7,
     EFFECT_VERSION_8 = 8,
-    EFFECT_VERSION_LATEST = 9,  // the newest one there is
+    EFFECT_VERSION_9 = 9,
+    EFFECT_VERSION_LATEST = EFFECT_VERSION_9,
 };
 
 }  // namespace pixora
