@@ -352,9 +352,13 @@ public:
     // Adds the edit that eTaskID names, or replaces the one of the same task. An unknown task is passed over
     // with S_OK, as is one that lacks so early an effect version.
     //
-    // The order of the pushes does not matter, except among spots and objects. Tasks that set an
-    // exposure share it, and it is applied in the highest of their versions. Coordinates are rounded to
+    // The order of the pushes does not matter, except among spots and objects. Coordinates are rounded to
     // pixels of the buffer; Image_GetTask tells how large the output of a crop is.
+    //
+    // Tasks that set an exposure share it, and it is applied in the highest of their versions. The record of
+    // masks counts as version 4 at most. So with local exposures always push TASK_TONE too, if need be a
+    // neutral one: otherwise the first touch of contrast changes what was painted, a middle grey under 1 EV
+    // by 12 levels.
     //
     // Every push of a spot adds one. To move or remove a spot, clear the list and push it anew: only the
     // spots that this changes are made again.

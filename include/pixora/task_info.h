@@ -482,7 +482,8 @@ struct LensBlurMaskSetting {
 
 // ---- Geometry ----
 
-// What stays of the picture. Scaled to the buffer, it is the size of the output of a whole render.
+// What stays of the picture. Scaled to the buffer, it is the size of the output of a whole render. It lies
+// within the picture, also when it is turned; otherwise the render answers E_INVALIDARG.
 struct CropRotateSetting : CropRegion {
     uint8_t byReserved[16] = {};
 };
@@ -706,6 +707,8 @@ struct OutputBufferSetting {
     uint8_t byReserved[16] = {};
 };
 
+// Counts the levels of the working space, where colours that clip in sRGB do not. For those of the picture as
+// it is shown, call GetHistogram on the output.
 struct HistogramSetting {
     HistogramDist* pHistogramDist = nullptr;  // the host's, filled by the next render
 

@@ -43,8 +43,6 @@ struct CMaskColorRepSettingArray final
 // E_NOTIMPL for 8-bit samples and for colours of another space than the two named.
 class CColorReplace final : public CBaseEffect {
 public:
-    // Each entry replaces a colour by itself, with equal tolerances.
-
     HRESULT ApplyColorReplace(const PixelBuffer& in, const CColorReplaceSetting& setting,
                               const PixelBuffer& out) const;
     HRESULT ApplyMaskColorReplace(const PixelBuffer& in, const PixelBuffer& out,

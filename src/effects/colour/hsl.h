@@ -58,8 +58,6 @@ struct CHSVData final : CBaseEffectData, HslActivity {
 // Changes the colours of some hues and leaves the others alone.
 class CHSVColorControl : public CBaseEffect {
 public:
-    // All values are 0, or one is out of range.
-
     HRESULT GenerateEffectData(const CHSVSetting& setting, CHSVData& data) const;
 
     // E_NOTIMPL for 8-bit samples.

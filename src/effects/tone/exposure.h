@@ -44,7 +44,8 @@ struct CExposureSetting final
         return MaskedSetting::GetTrTaskInfo(info);
     }
 
-    // One mask out of range switches all of them off. Below version 6, so do exposures that add up to 0.
+    // One mask out of range switches all of them off. Below version 6, exposures of tone and camera that
+    // cancel each other count as none.
     bool IsNoEffect() const override {
         const bool bEven = eEffectVersion < EFFECT_VERSION_6
                                ? dExposure + dCameraCorrectExposure == 0.0
