@@ -5,7 +5,6 @@
 #include "pipeline/shared_rows.h"
 #include "runtime/task_names.h"
 #include "runtime/thread_pool_holder.h"
-#include "tasks/task_manager.h"
 #include "tasks/task_role.h"
 
 namespace pixora {

@@ -4,7 +4,6 @@
 
 #include "bridges/draxil_loader.h"
 #include "bridges/velmor_adapter.h"
-#include "pixel/pixel_words.h"
 #include "runtime/copy_plane.h"
 #include "runtime/rect.h"
 #include "tasks/detection_task.h"
