@@ -5,6 +5,8 @@ target_include_directories(pixora INTERFACE
 target_compile_features(pixora INTERFACE cxx_std_20)
 add_library(pixora::pixora ALIAS pixora)
 
+# After an install by root, the list of what was installed could not be written by the user whose build it is.
+install(CODE "file(REMOVE \"${PROJECT_BINARY_DIR}/install_manifest.txt\")")
 install(TARGETS pixora EXPORT pixora LIBRARY DESTINATION ${module_folder})
 install(FILES ${kernel_files} DESTINATION ${module_folder}/OCLKernels)
 install(DIRECTORY include/pixora TYPE INCLUDE)

@@ -38,10 +38,10 @@ protected:
 
     // Runs the program in the test's folder and answers its exit code; m_errors holds what it complained
     // about.
-    int Render(const std::string& arguments, const std::string& program = RENDER_PROGRAM) {
+    int Render(const std::string& arguments, const std::string& program = "'" RENDER_PROGRAM "'") {
         const std::string errors = m_folder.string() + ".errors";
-        const std::string command =
-            "cd " + m_folder.string() + " && " + program + " " + arguments + " >/dev/null 2>" + errors;
+        const std::string command = "cd '" + m_folder.string() + "' && " + program + " " + arguments +
+                                    " >/dev/null 2>'" + errors + "'";
         const int status = std::system(command.c_str());
         m_errors = ReadText(errors);
         std::filesystem::remove(errors);
@@ -114,7 +114,7 @@ TEST_F(RenderTest, BadCallsGiveOneLineAndLeaveAllFilesAlone) {
 
 TEST_F(RenderTest, AFullDiskIsNamed) {
     for (const char* arguments : {"portrait.jpg new.png", "portrait.jpg new.jpg"}) {
-        EXPECT_EQ(Render(arguments, "trap '' XFSZ && ulimit -f 8 && " RENDER_PROGRAM), 2);
+        EXPECT_EQ(Render(arguments, "trap '' XFSZ && ulimit -f 8 && '" RENDER_PROGRAM "'"), 2);
         EXPECT_THAT(m_errors, testing::HasSubstr(std::strerror(EFBIG)));
     }
 }
@@ -128,7 +128,8 @@ TEST_F(RenderTest, ACopyOfTheModuleRendersOnADevice) {
         fs::copy(build / name, copy / name);
     const auto renderOnDevice = [&](const std::string& device = "0") {
         return Render("portrait.jpg device.png contrast=30 opencl=" + device,
-                      "OCL_ICD_VENDORS=pocl.icd LSAN_OPTIONS=detect_leaks=0 'a copy/host/render'");
+                      "OCL_ICD_VENDORS=pocl.icd POCL_CACHE_DIR=\"$PWD/programs\" LSAN_OPTIONS=detect_leaks=0 "
+                      "'a copy/host/render'");
     };
     ASSERT_EQ(Render("portrait.jpg processor.png contrast=30"), 0);
     ASSERT_EQ(renderOnDevice(), 0) << m_errors;
@@ -236,7 +237,7 @@ TEST_F(RenderTest, PicturesKeepTheirDepthAndAlpha) {
 }
 
 TEST_F(RenderTest, EverySliderOfTheHelpTakesBothEndsOfItsRange) {
-    ASSERT_EQ(0, std::system((RENDER_PROGRAM " --help >" + Path("help")).c_str()));
+    ASSERT_EQ(0, std::system(("'" RENDER_PROGRAM "' --help >'" + Path("help") + "'").c_str()));
     std::ifstream help(Path("help"));
     std::string lowest, highest;
     for (std::string line; std::getline(help, line);) {

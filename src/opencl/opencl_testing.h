@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <filesystem>
@@ -39,7 +40,8 @@ inline OclLayer& Layer() {
         setenv("OCL_ICD_VENDORS", "pocl.icd", false);
         setenv("POCL_DEVICES", "pthread pthread", false);
         setenv("POCL_SIGFPE_HANDLER", "0", true);  // it would hide divisions by zero in the whole process
-        setenv("POCL_CACHE_DIR", (fs::temp_directory_path() / "pixora-kernel-cache").c_str(), false);
+        const std::string cache = "pixora-kernel-cache." + std::to_string(getuid());  // each user's own
+        setenv("POCL_CACHE_DIR", (fs::temp_directory_path() / cache).c_str(), false);
         return platform::FindEntry<OclLayer*()>(platform::LoadModule(path), "GetOclLayer")();
     }();
     return *layer;
