@@ -1,7 +1,7 @@
 // Colours on their way to roots and back, kLanes pixels at a time.
 
 [[gnu::always_inline]] inline Lanes SquareRoots(Lanes x) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     return _mm256_sqrt_ps(x);
 #else
     return _mm_sqrt_ps(x);
@@ -31,7 +31,7 @@
 }
 
 [[gnu::always_inline]] inline bool IsAny(SignedWords comparison) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     return _mm256_movemask_ps(Lanes(comparison)) != 0;
 #else
     return _mm_movemask_ps(Lanes(comparison)) != 0;
@@ -63,7 +63,7 @@
 // Picks words of two vectors by the same pattern in each half of a wide register. 4 is the first of `b`.
 template <int i, int j, int k, int l>
 [[gnu::always_inline]] inline Words Picked(Words a, Words b) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     constexpr auto at = [](int word) { return word < 4 ? word : word + 4; };
     return __builtin_shufflevector(a, b, at(i), at(j), at(k), at(l), at(i) + 4, at(j) + 4, at(k) + 4,
                                    at(l) + 4);
@@ -81,7 +81,7 @@ template <int kWrite>
 
 // Two pixels of a group of four; a wide register also holds those of the group four behind.
 [[gnu::always_inline]] inline Words ReadPairs(const PixelWords* pixels) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     return Words(_mm256_loadu2_m128i(reinterpret_cast<const __m128i_u*>(pixels + 16),
                                      reinterpret_cast<const __m128i_u*>(pixels)));
 #else
@@ -90,7 +90,7 @@ template <int kWrite>
 }
 
 [[gnu::always_inline]] inline void WritePairs(Words pairs, PixelWords* pixels) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     _mm256_storeu2_m128i(reinterpret_cast<__m128i_u*>(pixels + 16), reinterpret_cast<__m128i_u*>(pixels),
                          __m256i(pairs));
 #else

@@ -61,6 +61,7 @@ constinit ConfigRow s_config[] = {
      UseThreads},
     {"s_lEnableSIMD", SwitchOff<g_nSIMDLevel>},
     {"s_bEnableAVX2", SwitchOff<g_bUseAVX2>},
+    {"s_bEnableAVX512", SwitchOff<g_bUseAVX512>},
     {"s_lEnableFastMask", nullptr, PROPERTY_FAST_MASK, RUN_FAST_MASK, "fast mask enable"},
     {"s_lEnableVideoMode", nullptr, PROPERTY_VIDEO_MODE, RUN_VIDEO_MODE, "video mode enable"},
     {"s_lEnableDebugImage", Set<s_lEnableDebugImage>},

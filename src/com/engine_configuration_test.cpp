@@ -8,7 +8,6 @@
 #include "com/engine_testing.h"
 #include "runtime/kernel_testing.h"
 #include "runtime/log.h"
-#include "runtime/processor.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -86,6 +85,21 @@ TEST_F(EngineConfiguration, TheStoreReachesTheServicesOfAnEngine) {
     EXPECT_EQ(Set(*pLater, PROPERTY_MULTI_THREAD, 0), S_OK);
     EXPECT_TRUE(hasOpenCL(*pLater));
     EXPECT_FALSE(g_ThreadPoolPtr.Get()->IsEnabled());
+}
+
+TEST_F(EngineConfiguration, TheStoreLowersTheInstructionSetAndNeverRaisesIt) {
+    using enum InstructionSet;
+    const testing::SwitchesRestored restored;
+    const InstructionSet best = CurrentInstructionSet();
+    for (const auto& [szName, highest] :
+         {std::pair("EnableAVX512", Avx2), {"EnableAVX2", Sse41}, {"EnableSIMD", Plain}}) {
+        testing::UseBestInstructionSet();
+        for (const int nValue : {0, 1}) {
+            Store({{szName, nValue}});
+            testing::MakeEngine();
+            EXPECT_EQ(CurrentInstructionSet(), std::min(best, highest)) << szName << ' ' << nValue;
+        }
+    }
 }
 
 TEST_F(EngineConfiguration, WorkersComeBack) {

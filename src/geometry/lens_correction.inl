@@ -23,7 +23,7 @@ struct alignas(32) RadialPlaces {
 // For eight neighbours whose entries lie among eight that stand side by side, as most do. False: they do not.
 inline bool LookUpEight([[maybe_unused]] const RadialTable& table, [[maybe_unused]] const int32_t* places,
                         [[maybe_unused]] const float* shares, [[maybe_unused]] float* values) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     const int32_t first = std::min(places[0], places[7]);
     const __m256i nearby =
         _mm256_sub_epi32(*reinterpret_cast<const __m256i*>(places), _mm256_set1_epi32(first));

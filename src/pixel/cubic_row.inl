@@ -1,5 +1,5 @@
 // Whole pixels are made one or two at a time.
-constexpr int32_t kPixels = PIXORA_SIMD == 2 ? 2 : 1;
+constexpr int32_t kPixels = PIXORA_SIMD >= 2 ? 2 : 1;
 using Floats [[gnu::vector_size(16 * kPixels)]] = float;
 using Ints [[gnu::vector_size(16 * kPixels)]] = int32_t;
 using Samples [[gnu::vector_size(16 * kPixels)]] = uint16_t;
@@ -16,7 +16,7 @@ template <class Vector>
 template <bool kOdd>
 [[gnu::always_inline]] inline Floats Widened(Pixels pixels) {
     constexpr int a = 4 * kOdd;
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     constexpr int b = a + 8;
     const Samples wide =
         __builtin_shufflevector(Samples(pixels), Samples{}, a, a + 16, a + 1, a + 17, a + 2, a + 18, a + 3,
@@ -31,7 +31,7 @@ template <bool kOdd>
 // The weights of the pixels from i on, each for all lanes of its pixel. An intrinsic, since the compiler
 // makes those of single lanes.
 [[gnu::always_inline]] inline auto OfEachPixel(const float* weights) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     const auto two = __m256(_mm256_set1_pd(Load<double>(weights)));
     return _mm256_permutevar_ps(two, _mm256_setr_epi32(0, 0, 0, 0, 1, 1, 1, 1));
 #else
@@ -54,7 +54,7 @@ template <bool kOdd>
         }
     }
     const auto across = [&](const Floats(&halves)[2], int column) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
         const Floats left = __builtin_shufflevector(halves[0], halves[1], 0, 1, 2, 3, 8, 9, 10, 11);
         const Floats right = __builtin_shufflevector(halves[0], halves[1], 4, 5, 6, 7, 12, 13, 14, 15);
 #else
@@ -177,8 +177,8 @@ uint64_t SamplePixels(const PictureWindow& source, const ShiftedStrip& strip, ui
 // ---- Colours that are read at places of their own ----
 
 // Behind a lens, neighbours nearly always read neighbours. So each colour is taken out of its pixels once,
-// and then sampled for eight of them at a time.
-constexpr int32_t kLanes = 8, kWindowWidth = 96, kWindowHeight = 16;
+// and then sampled for a register full of them at a time.
+constexpr int32_t kLanes = PIXORA_SIMD == 3 ? 16 : 8, kWindowWidth = 88 + kLanes, kWindowHeight = 16;
 
 // Where a strip reads one of its colours.
 struct ColourTaps {
@@ -207,7 +207,7 @@ struct ColourTaps {
     }
 };
 
-// As Weigh, for one colour of eight pixels that are read side by side.
+// As Weigh, for one colour of kLanes pixels that are read side by side.
 [[gnu::always_inline]] inline void WeighColour(const float* first, const float* s, const float* t,
                                                float* __restrict values) {
     for (int32_t i = 0; i < kLanes; ++i) {
@@ -221,6 +221,14 @@ struct ColourTaps {
         }
         values[i] = (sums[0] * across[0] + sums[2] * across[2]) + (sums[1] * across[1] + sums[3] * across[3]);
     }
+}
+
+// How many of the next kLanes pixels read side by side: up to the first end.
+[[gnu::always_inline]] inline int32_t CountNeighbours(const uint8_t* ends) {
+    for (int32_t i = 0; i < kLanes; i += 8) {
+        if (const auto eight = Load<uint64_t>(ends + i)) return i + std::countr_zero(eight) / 8 + 1;
+    }
+    return kLanes;
 }
 
 inline void SampleColour(const PixelBuffer& from, const ColourTaps& taps, int32_t count, int32_t colour,
@@ -241,7 +249,7 @@ inline void SampleColour(const PixelBuffer& from, const ColourTaps& taps, int32_
     for (int32_t i = 0; i < count - 1; ++i) ends[i] = starts[i + 1] != starts[i];
     for (int32_t i = 0; i < count;) {
         WeighColour(window[0] + starts[i] + i, taps.s + i, taps.t + i, values + i);
-        i += std::countr_zero(Load<uint64_t>(ends + i) | uint64_t{1} << 56) / 8 + 1;
+        i += CountNeighbours(ends + i);
     }
 }
 

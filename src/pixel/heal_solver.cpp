@@ -52,6 +52,7 @@ void RepeatEdge(const Plane<Float4>& plane, const UnknownRun& run) {
 }  // namespace
 }  // namespace pixora
 
+#define PIXORA_UP_TO_AVX2
 #define PIXORA_INL "pixel/heal_solver.inl"
 #include "runtime/instruction_sets.inl"
 

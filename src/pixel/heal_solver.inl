@@ -1,6 +1,6 @@
 // The two passes of a step. Each takes the stencil anew, which is cheaper than a fourth plane in the cache.
 
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
 using Lanes [[gnu::vector_size(32)]] = float;  // two pixels
 #else
 using Lanes = Float4;

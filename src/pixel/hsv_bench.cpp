@@ -6,14 +6,14 @@
 #include <random>
 #include <vector>
 
-#include "runtime/processor.h"
+#include "runtime/processor_testing.h"
 
 namespace pixora {
 namespace {
 
 constexpr int32_t kPixels = 256, kStrips = 4096;
 
-// A megapixel there and back on one thread. 0 plain, 1 SSE4.1, 2 AVX2, 3 the single-colour forms.
+// A megapixel there and back on one thread. By InstructionSet; 4: the single-colour forms.
 void ThereAndBack(benchmark::State& state) {
     std::vector<uint16_t> pixels(kPixels * 4), result(kPixels * 4);
     std::generate(pixels.begin(), pixels.end(), std::minstd_rand());
@@ -32,21 +32,19 @@ void ThereAndBack(benchmark::State& state) {
     };
     single();
     const auto expected = result;
-    g_nSIMDLevel = state.range(0) > 0 ? GetSIMDLevel() : 0;
-    g_bUseAVX2 = state.range(0) > 1 && IsAVX2Available();
+    testing::UseInstructionSet(static_cast<InstructionSet>(state.range(0)));
     for (auto _ : state) {
         for (int32_t strip = 0; strip < kStrips; ++strip) {
-            state.range(0) == 3 ? single() : rows();
+            state.range(0) == 4 ? single() : rows();
             benchmark::ClobberMemory();
         }
     }
-    g_nSIMDLevel = GetSIMDLevel();
-    g_bUseAVX2 = IsAVX2Available();
+    testing::UseBestInstructionSet();
     if (result != expected) state.SkipWithError("wrong pixels");
     state.counters["MP/s"] =
         benchmark::Counter(kPixels * kStrips / 1e6, benchmark::Counter::kIsIterationInvariantRate);
 }
-BENCHMARK(ThereAndBack)->Name("Hsv/rows")->DenseRange(0, 3)->Unit(benchmark::kMillisecond);
+BENCHMARK(ThereAndBack)->Name("Hsv/rows")->DenseRange(0, 4)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace pixora

@@ -111,6 +111,7 @@ void Limit(uint16_t& red, uint16_t& green, uint16_t& blue, int32_t nBoundary) {
 }  // namespace
 }  // namespace pixora
 
+#define PIXORA_UP_TO_AVX2
 #define PIXORA_INL "pixel/working_space.inl"
 #include "runtime/instruction_sets.inl"
 

@@ -71,7 +71,7 @@ template <class Encoding>
 inline void FindEncoded(const PixelWords* __restrict pixels, int32_t count,
                         int32_t (&__restrict index)[3][kStrip]) {
     int32_t i = 0;
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     // Two products at once, which takes a quarter off the whole conversion. The multiplication takes signed
     // samples. Each row of the matrix adds up to 8192, so the shift by 32768 comes back as one constant.
     for (; i + 8 <= count; i += 8) {

@@ -4,6 +4,7 @@
 
 #include "pixel/pixel_testing.h"
 #include "runtime/bench_support.h"
+#include "runtime/processor_testing.h"
 
 namespace pixora {
 namespace {
@@ -20,9 +21,7 @@ void Transform(benchmark::State& state, ColorSpace from, ColorSpace to) {
     PixelBuffer one = buffer.Sub({4321, 1234, 4322, 1235});
     one.pBuffer = pixel;
     bench::UseWorkers(static_cast<int32_t>(state.range(0)));
-    const auto set = static_cast<int32_t>(state.range(1));
-    g_nSIMDLevel = set > 0 ? GetSIMDLevel() : 0;
-    g_bUseAVX2 = set > 1 && IsAVX2Available();
+    testing::UseInstructionSet(static_cast<InstructionSet>(state.range(1)));
     g_ROMMRGBColorContext.ColorTransform(one, to);
     g_ROMMRGBColorContext.ColorTransform(buffer, to);
     if (!std::equal(pixel, pixel + 4, buffer.At(4321, 1234))) state.SkipWithError("wrong pixels");
@@ -30,15 +29,13 @@ void Transform(benchmark::State& state, ColorSpace from, ColorSpace to) {
         buffer.eColorSpace = from;
         g_ROMMRGBColorContext.ColorTransform(buffer, to);
     });
-    g_nSIMDLevel = GetSIMDLevel();
-    g_bUseAVX2 = IsAVX2Available();
+    testing::UseBestInstructionSet();
     bench::UseWorkers(0);
 }
 
-// Workers, then instruction set: 0 plain, 1 SSE4.1, 2 AVX2.
+// Workers, then InstructionSet.
 void Ways(benchmark::internal::Benchmark* benchmark) {
-    benchmark->Args({8, 2})->Args({1, 2})->Args({1, 1})->Args({1, 0})->UseManualTime()->Unit(
-        benchmark::kMillisecond);
+    benchmark->Args({8, 3})->ArgsProduct({{1}, {3, 2, 1, 0}})->UseManualTime()->Unit(benchmark::kMillisecond);
 }
 BENCHMARK_CAPTURE(Transform, a, SRGB_SPACE, ROMMRGB_SPACE)->Name("Transform/srgb8_to_romm")->Apply(Ways);
 BENCHMARK_CAPTURE(Transform, b, ROMMRGB_SPACE, SRGB_SPACE)->Name("Transform/romm_to_srgb8")->Apply(Ways);

@@ -1,7 +1,7 @@
 // Row maths of a Gaussian blur, the same along rows and across them.
 
 // As wide as a register. Left to itself, the compiler keeps sums in memory or makes no vectors of them.
-constexpr int32_t kLanes = PIXORA_SIMD == 2 ? 8 : 4;
+constexpr int32_t kLanes = PIXORA_SIMD == 3 ? 16 : PIXORA_SIMD == 2 ? 8 : 4;
 using Floats [[gnu::vector_size(4 * kLanes)]] = float;
 using Ints [[gnu::vector_size(4 * kLanes)]] = int32_t;
 
@@ -12,7 +12,11 @@ inline Floats LoadLanes(const float* samples) {
 }
 
 inline Ints LoadLanes(const uint16_t* samples) {
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD == 3
+    constexpr __mmask16 kAll = 0xffff;  // without a mask, GCC warns of its own header
+    return Ints(
+        _mm512_maskz_cvtepu16_epi32(kAll, _mm256_loadu_si256(reinterpret_cast<const __m256i_u*>(samples))));
+#elif PIXORA_SIMD == 2
     return Ints(_mm256_cvtepu16_epi32(_mm_loadu_si128(reinterpret_cast<const __m128i_u*>(samples))));
 #else
     return Ints(_mm_unpacklo_epi16(_mm_loadu_si64(samples), _mm_setzero_si128()));
@@ -25,7 +29,7 @@ inline Ints LoadLanes(const uint16_t* samples) {
 // Taps go from the smallest weight to the largest one, which keeps rounding errors small.
 template <class Out, class At, class Finish>
 void WeighNeighbours(Out* out, int32_t samples, const float* weights, int32_t radius, At at, Finish finish) {
-    constexpr int32_t kSums = 32;  // sums that stay in registers while all taps pass
+    constexpr int32_t kSums = std::max(32, 4 * kLanes);  // they stay in registers while all taps pass
     if (samples < kSums) {
         for (int32_t i = 0; i < samples; ++i) {
             float sum = 0;

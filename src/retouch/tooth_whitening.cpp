@@ -26,6 +26,7 @@ struct Whitening {
 }  // namespace
 }  // namespace pixora
 
+#define PIXORA_UP_TO_AVX2
 #define PIXORA_INL "effects/light/saturation_mask.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "strategies/mapping_strip.inl"

@@ -11,7 +11,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "runtime/processor.h"
+#include "runtime/processor_testing.h"
 #include "runtime/region_kernel.h"
 #include "runtime/thread_pool_holder.h"
 
@@ -102,25 +102,12 @@ public:
     SwitchesRestored() = default;
     SwitchesRestored(const SwitchesRestored&) = delete;
     ~SwitchesRestored() {
-        g_nSIMDLevel = GetSIMDLevel();
-        g_bUseAVX2 = IsAVX2Available();
+        UseBestInstructionSet();
         s_bEnableSBMT = true;
         g_ThreadPoolPtr.Get()->SetEnable(true);
         g_ThreadPoolPtr.Get()->m_fnGetCoreCount();
     }
 };
-
-inline void UseInstructionSet(InstructionSet set) {
-    g_nSIMDLevel = set == InstructionSet::Plain ? 0 : GetSIMDLevel();
-    g_bUseAVX2 = set == InstructionSet::Avx2;
-}
-
-inline std::vector<InstructionSet> AvailableInstructionSets() {
-    std::vector<InstructionSet> sets{InstructionSet::Plain};
-    if (GetSIMDLevel() >= 5) sets.push_back(InstructionSet::Sse41);
-    if (GetSIMDLevel() >= 5 && IsAVX2Available()) sets.push_back(InstructionSet::Avx2);
-    return sets;
-}
 
 inline void UseWorkers(int32_t count) {
     const auto pool = g_ThreadPoolPtr.Get();

@@ -19,7 +19,10 @@ ProcessorWords ProcessorWords::Read() {
         words.leaf1Ecx = ecx;
         words.leaf1Edx = edx;
     }
-    if (__get_cpuid_count(7, 0, &eax, &ebx, &ecx, &edx)) words.leaf7Ebx = ebx;
+    if (__get_cpuid_count(7, 0, &eax, &ebx, &ecx, &edx)) {
+        words.leaf7Ebx = ebx;
+        words.leaf7Ecx = ecx;
+    }
     if (Has(words.leaf1Ecx, bit_OSXSAVE)) {
         uint32_t high = 0;
         __asm__("xgetbv" : "=a"(words.xcr0), "=d"(high) : "c"(0));
@@ -43,6 +46,13 @@ bool IsAVX2Available(const ProcessorWords& words) {
     constexpr uint32_t kXmmAndYmmSaved = 6;
     return Has(words.leaf1Ecx, bit_OSXSAVE | bit_FMA) && Has(words.xcr0, kXmmAndYmmSaved) &&
            Has(words.leaf7Ebx, bit_AVX2 | bit_BMI | bit_BMI2);
+}
+
+bool IsAVX512Available(const ProcessorWords& words) {
+    constexpr uint32_t kZmmAndMasksSaved = 0xe0;
+    return IsAVX2Available(words) && Has(words.xcr0, kZmmAndMasksSaved) &&
+           Has(words.leaf7Ebx, bit_AVX512F | bit_AVX512BW | bit_AVX512DQ | bit_AVX512VL) &&
+           Has(words.leaf7Ecx, bit_AVX512VBMI2);
 }
 
 }  // namespace pixora

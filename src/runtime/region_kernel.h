@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -67,21 +68,24 @@ HRESULT RunRegion(const MVRECT& source, const MVRECT& destination, Split split, 
 // The workers and switches of this module, for a companion.
 extern const WorkerLoan kOwnWorkers;
 
-// One function compiled for three instruction sets; see instruction_sets.inl.
-template <auto kPlain, auto kSse41, auto kAvx2>
+// One function compiled for each InstructionSet, in that order; see instruction_sets.inl. The last one given
+// also serves those behind it.
+template <auto kPlain, auto... kWider>
 struct InstructionSets {
     using Function = decltype(kPlain);
     static Function Choose(InstructionSet set = CurrentInstructionSet()) {
-        return set == InstructionSet::Avx2 ? kAvx2 : set == InstructionSet::Sse41 ? kSse41 : kPlain;
+        static constexpr Function kForms[]{kPlain, kWider...};
+        return kForms[std::min(static_cast<size_t>(set), sizeof...(kWider))];
     }
 };
 
 // For a function that gains nothing from them.
 template <auto kFunction>
-using OneInstructionSet = InstructionSets<kFunction, kFunction, kFunction>;
+using OneInstructionSet = InstructionSets<kFunction>;
 
-#define INSTRUCTION_SETS(...) \
-    ::pixora::InstructionSets<&plain::__VA_ARGS__, &sse41::__VA_ARGS__, &avx2::__VA_ARGS__>
+#define INSTRUCTION_SETS(...)                                                               \
+    ::pixora::InstructionSets<&plain::__VA_ARGS__, &sse41::__VA_ARGS__, &avx2::__VA_ARGS__, \
+                              &avx512::__VA_ARGS__>
 
 // Runs a kernel over a region, one call a part, on the thread pool of the calling thread. A kernel may read
 // the whole source; it writes only inside its destination rectangle or into its own slot in the parameters.

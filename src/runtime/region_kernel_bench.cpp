@@ -78,8 +78,7 @@ void Curve(benchmark::State& state) {
     for (auto _ : state) run(function, out);
     if (out != plain) state.SkipWithError("other bytes than the plain form");
 }
-// 0 plain, 1 SSE4.1, 2 AVX2.
-BENCHMARK(Curve)->Name("InstructionSets/Curve")->Arg(0)->Arg(1)->Arg(2);
+BENCHMARK(Curve)->Name("InstructionSets/Curve")->DenseRange(0, 3);
 
 void FirstTouch(benchmark::State& state) {
     constexpr size_t kBytes = size_t{192} << 20;

@@ -96,22 +96,28 @@ TEST(Processor, LevelNeedsEveryLowerFeature) {
     for (const Case& c : cases) EXPECT_EQ(c.level, GetSIMDLevel(c.words)) << std::hex << c.words.leaf1Ecx;
 }
 
-TEST(Processor, Avx2NeedsAllOfItsParts) {
-    const ProcessorWords all{7, 1u << 27 | 1u << 12, 0, 1u << 5 | 1u << 3 | 1u << 8, 7};
-    EXPECT_TRUE(IsAVX2Available(all));
-    for (const uint32_t bit : {5, 3, 8}) {
-        ProcessorWords words = all;
-        words.leaf7Ebx &= ~(1u << bit);
-        EXPECT_FALSE(IsAVX2Available(words));
+TEST(Processor, WideRegistersNeedAllOfTheirParts) {
+    constexpr uint32_t kSavedAndFma = 1u << 27 | 1u << 12, kAvx2 = 1u << 5 | 1u << 3 | 1u << 8,
+                       kAvx512 = 1u << 16 | 1u << 17 | 1u << 30 | 1u << 31, kVbmi2 = 1u << 6;
+    struct Case {
+        bool (*isAvailable)(const ProcessorWords&);
+        ProcessorWords needed;
+    };
+    const Case cases[] = {
+        {IsAVX2Available, {7, kSavedAndFma, 0, kAvx2, 0, 0x06}},
+        {IsAVX512Available, {7, kSavedAndFma, 0, kAvx2 | kAvx512, kVbmi2, 0xe6}},
+    };
+    for (const auto& [isAvailable, needed] : cases) {
+        EXPECT_TRUE(isAvailable(needed));
+        for (const auto word : {&ProcessorWords::leaf1Ecx, &ProcessorWords::leaf7Ebx,
+                                &ProcessorWords::leaf7Ecx, &ProcessorWords::xcr0}) {
+            for (uint32_t bits = needed.*word; bits; bits &= bits - 1) {
+                ProcessorWords words = needed;
+                words.*word &= ~(bits & -bits);
+                EXPECT_FALSE(isAvailable(words)) << std::hex << (bits & -bits);
+            }
+        }
     }
-    for (const uint32_t bit : {27, 12}) {
-        ProcessorWords words = all;
-        words.leaf1Ecx &= ~(1u << bit);
-        EXPECT_FALSE(IsAVX2Available(words));
-    }
-    ProcessorWords unsaved = all;
-    unsaved.xcr0 = 3;
-    EXPECT_FALSE(IsAVX2Available(unsaved));
 }
 
 }  // namespace

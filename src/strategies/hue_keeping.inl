@@ -2,7 +2,7 @@
 // and vignettes spend their time on them. Here samples stay 16 bits wide, which the compiler cannot be
 // brought to, and that takes a third less time. Follows mapping_strip.inl.
 
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
 
 using Words [[gnu::vector_size(32)]] = uint16_t;
 using WordPairs [[gnu::vector_size(32)]] = uint32_t;
@@ -162,7 +162,7 @@ template <bool kIfAllMoved = false>
 void KeepHues(const int32_t* blue, const int32_t* green, const int32_t* red, int32_t count,
               uint16_t* pixels) {
     int32_t i = 0;
-#if PIXORA_SIMD == 2
+#if PIXORA_SIMD >= 2
     for (; i + 16 <= count; i += 16)
         KeepSixteenHues<kIfAllMoved>(blue + i, green + i, red + i, pixels + 4 * i);
 #endif

@@ -13,6 +13,7 @@
 #include "runtime/check.h"
 #include "runtime/saturate.h"
 
+#define PIXORA_UP_TO_AVX2
 #define PIXORA_INL "strategies/mapping_strip.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "strategies/hue_keeping.inl"

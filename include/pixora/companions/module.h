@@ -69,7 +69,7 @@ struct WorkerLoan {
     // Calls part(pContext, 0) to part(pContext, nCount - 1) side by side and answers the first failure.
     HRESULT (*RunParts)(int32_t nCount, HRESULT (*part)(void* pContext, int32_t nIndex), void* pContext);
 
-    // What the processor has and the configuration allows: 0 plain, 1 SSE4.1, 2 AVX2.
+    // What the processor has and the configuration allows: 0 plain, 1 SSE4.1, 2 AVX2, 3 AVX-512.
     int32_t (*InstructionSet)();
 };
 

@@ -31,6 +31,7 @@ struct MaskedCurve {
 }  // namespace
 }  // namespace pixora
 
+#define PIXORA_UP_TO_AVX2
 #define PIXORA_INL "strategies/mapping_strip.inl"
 #include "runtime/instruction_sets.inl"
 #define PIXORA_INL "strategies/hue_keeping.inl"
