@@ -1,6 +1,6 @@
 // Strips of blocks, as many side by side as a register has lanes.
 
-constexpr int32_t kLanes = PIXORA_SIMD >= 2 ? 8 : 4;
+constexpr int32_t kLanes = PIXORA_SIMD == 3 ? 16 : PIXORA_SIMD == 2 ? 8 : 4;
 using Lanes [[gnu::vector_size(4 * kLanes)]] = float;
 using Words [[gnu::vector_size(4 * kLanes)]] = uint32_t;
 using SignedWords [[gnu::vector_size(4 * kLanes)]] = int32_t;
@@ -19,9 +19,15 @@ using SignedWords [[gnu::vector_size(4 * kLanes)]] = int32_t;
     return Lanes{} + value;
 }
 
+#if PIXORA_SIMD == 3
+constexpr __mmask16 kAllLanes = 0xffff;  // without a mask, GCC warns of its own header
+#endif
+
 // Intrinsics, where the compiler would compare and choose.
 [[gnu::always_inline]] inline Lanes Least(Lanes a, Lanes b) {
-#if PIXORA_SIMD >= 2
+#if PIXORA_SIMD == 3
+    return _mm512_maskz_min_ps(kAllLanes, a, b);
+#elif PIXORA_SIMD == 2
     return _mm256_min_ps(a, b);
 #else
     return _mm_min_ps(a, b);
@@ -29,7 +35,9 @@ using SignedWords [[gnu::vector_size(4 * kLanes)]] = int32_t;
 }
 
 [[gnu::always_inline]] inline Lanes Most(Lanes a, Lanes b) {
-#if PIXORA_SIMD >= 2
+#if PIXORA_SIMD == 3
+    return _mm512_maskz_max_ps(kAllLanes, a, b);
+#elif PIXORA_SIMD == 2
     return _mm256_max_ps(a, b);
 #else
     return _mm_max_ps(a, b);

@@ -1,7 +1,9 @@
 // Colours on their way to roots and back, kLanes pixels at a time.
 
 [[gnu::always_inline]] inline Lanes SquareRoots(Lanes x) {
-#if PIXORA_SIMD >= 2
+#if PIXORA_SIMD == 3
+    return _mm512_maskz_sqrt_ps(kAllLanes, x);
+#elif PIXORA_SIMD == 2
     return _mm256_sqrt_ps(x);
 #else
     return _mm_sqrt_ps(x);
@@ -31,7 +33,9 @@
 }
 
 [[gnu::always_inline]] inline bool IsAny(SignedWords comparison) {
-#if PIXORA_SIMD >= 2
+#if PIXORA_SIMD == 3
+    return _mm512_movepi32_mask(__m512i(comparison)) != 0;
+#elif PIXORA_SIMD == 2
     return _mm256_movemask_ps(Lanes(comparison)) != 0;
 #else
     return _mm_movemask_ps(Lanes(comparison)) != 0;
@@ -60,16 +64,15 @@
     return __builtin_convertvector(SignedWords(words), Lanes);
 }
 
-// Picks words of two vectors by the same pattern in each half of a wide register. 4 is the first of `b`.
-template <int i, int j, int k, int l>
+// Picks words of two vectors by the same pattern in each four of a wide register. 4 is the first of `b`.
+template <int... kPattern>
 [[gnu::always_inline]] inline Words Picked(Words a, Words b) {
-#if PIXORA_SIMD >= 2
-    constexpr auto at = [](int word) { return word < 4 ? word : word + 4; };
-    return __builtin_shufflevector(a, b, at(i), at(j), at(k), at(l), at(i) + 4, at(j) + 4, at(k) + 4,
-                                   at(l) + 4);
-#else
-    return __builtin_shufflevector(a, b, i, j, k, l);
-#endif
+    constexpr int kWords[]{kPattern...};
+    const auto pick = [&]<int... kAt>(std::integer_sequence<int, kAt...>) __attribute__((always_inline)) {
+        return __builtin_shufflevector(a, b,
+                                       (kAt / 4 * 4 + kWords[kAt % 4] % 4 + kWords[kAt % 4] / 4 * kLanes)...);
+    };
+    return pick(std::make_integer_sequence<int, kLanes>());
 }
 
 // Tiles are too narrow for the processor to see by itself which rows come next.
@@ -79,20 +82,37 @@ template <int kWrite>
     for (int32_t i = 0; i < 4 * kLanes; i += 8) __builtin_prefetch(pixels + i, kWrite);
 }
 
-// Two pixels of a group of four; a wide register also holds those of the group four behind.
-[[gnu::always_inline]] inline Words ReadPairs(const PixelWords* pixels) {
 #if PIXORA_SIMD >= 2
-    return Words(_mm256_loadu2_m128i(reinterpret_cast<const __m128i_u*>(pixels + 16),
-                                     reinterpret_cast<const __m128i_u*>(pixels)));
+[[gnu::always_inline]] inline __m256i ReadTwoPairs(const PixelWords* pixels) {
+    return _mm256_loadu2_m128i(reinterpret_cast<const __m128i_u*>(pixels + 16),
+                               reinterpret_cast<const __m128i_u*>(pixels));
+}
+
+[[gnu::always_inline]] inline void WriteTwoPairs(__m256i pairs, PixelWords* pixels) {
+    _mm256_storeu2_m128i(reinterpret_cast<__m128i_u*>(pixels + 16), reinterpret_cast<__m128i_u*>(pixels),
+                         pairs);
+}
+#endif
+
+// Two pixels of a group of four; a wide register also holds those of every fourth group behind.
+[[gnu::always_inline]] inline Words ReadPairs(const PixelWords* pixels) {
+#if PIXORA_SIMD == 3
+    return Words(
+        __builtin_shufflevector(ReadTwoPairs(pixels), ReadTwoPairs(pixels + 32), 0, 1, 2, 3, 4, 5, 6, 7));
+#elif PIXORA_SIMD == 2
+    return Words(ReadTwoPairs(pixels));
 #else
     return Words(_mm_loadu_si128(reinterpret_cast<const __m128i_u*>(pixels)));
 #endif
 }
 
 [[gnu::always_inline]] inline void WritePairs(Words pairs, PixelWords* pixels) {
-#if PIXORA_SIMD >= 2
-    _mm256_storeu2_m128i(reinterpret_cast<__m128i_u*>(pixels + 16), reinterpret_cast<__m128i_u*>(pixels),
-                         __m256i(pairs));
+#if PIXORA_SIMD == 3
+    const auto words = __m512i(pairs);
+    WriteTwoPairs(__builtin_shufflevector(words, words, 0, 1, 2, 3), pixels);
+    WriteTwoPairs(__builtin_shufflevector(words, words, 4, 5, 6, 7), pixels + 32);
+#elif PIXORA_SIMD == 2
+    WriteTwoPairs(__m256i(pairs), pixels);
 #else
     _mm_storeu_si128(reinterpret_cast<__m128i_u*>(pixels), __m128i(pairs));
 #endif

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <functional>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 #include "pixel/pixel_words.h"
@@ -39,9 +40,12 @@ constexpr float kNoiseOfAmount = 0.256f;  // a thousandth of the roots' range
 
 constexpr int32_t kTileWidth = 512;
 constexpr int32_t kReach = 44;  // how far from a pixel the method reads
-constexpr int32_t kLanesInRow = 160, kColumns = 4 * kLanesInRow;
-constexpr int32_t kCoarseLanes = kLanesInRow / 4 + 8;
-constexpr int32_t kMeasuredLanes = kLanesInRow - 16;
+
+// Columns are transformed one register ahead of the blocks, so rows have room for one more.
+constexpr int32_t kMostLanes = 16;  // of a register
+constexpr int32_t kTileLanes = 160, kLanesInRow = kTileLanes + kMostLanes;
+constexpr int32_t kCoarseLanes = kTileLanes / 4 + 8 + kMostLanes;
+constexpr int32_t kMeasuredLanes = kTileLanes - kMostLanes;
 
 // Blocks begin at every second row and every fourth column, in half of these rows two columns later. Every
 // second strip of them is enough for colour, where they then count twice.
@@ -56,7 +60,7 @@ constexpr int32_t kColourWeight = 2;
 // A row of Y, U and V whose columns are dealt out to four phases: lane n of phase p is column 4 n + p.
 // Neighbouring lanes then are blocks that begin four columns apart.
 template <int32_t kWidth>
-struct alignas(32) PhasedRow {
+struct alignas(64) PhasedRow {
     float at[3][4][kWidth];
 };
 
@@ -73,14 +77,14 @@ struct Ring {
 };
 
 struct LaneSpan {
-    int32_t from, to;  // multiples of 8
+    int32_t from, to;  // whole registers
 };
 
 template <int32_t kWidth>
 struct StripMemory {
-    alignas(32) float columns[3][8][4][kWidth];  // transformed
-    alignas(32) float leftHalves[3][8][4][kWidth];
-    alignas(32) float rightHalves[3][8][4][kWidth];
+    alignas(64) float columns[3][8][4][kWidth];  // transformed
+    alignas(64) float leftHalves[3][8][4][kWidth];
+    alignas(64) float rightHalves[3][8][4][kWidth];
 };
 
 struct TileMemory {
@@ -89,7 +93,7 @@ struct TileMemory {
     Ring<PhasedRow<kCoarseLanes>> means, removedMeans;
     Ring<Quarters> quarters, goneFromMeans, energy;
     float blockMeans[3][kLanesInRow];
-    PixelWords pixels[kColumns];
+    PixelWords pixels[4 * kTileLanes];
     StripMemory<kLanesInRow> fine;
     StripMemory<kCoarseLanes> coarse;
 };

@@ -9,7 +9,7 @@ public:
     void Denoise(const MVRECT& rect, const NoiseShrinkage& shrinkage, const PictureRows& result) {
         const int32_t nBegin = rect.left - m_nLeft, nEnd = rect.right - m_nLeft;
         // The correction of clipped noise looks at up to 4 rows and 7 columns around.
-        const LaneSpan blocks{(nBegin - 7 - 9) / 4 & ~7, ((nEnd + 7) / 4 + 8) & ~7};
+        const LaneSpan blocks{(nBegin - 7 - 9) / 4 & -kLanes, ((nEnd + 7) / 4 + kLanes) & -kLanes};
         int32_t strip = (rect.top - 4 - 7) & ~1;
         m_nNextCoarse = ((strip >> 2) - 7) & ~1;
         m_nNextMeans = m_nNextCoarse;
@@ -116,7 +116,8 @@ private:
         const int32_t top = m_nNextCoarse;
         while (m_nNextMeans < top + 8) MakeMeans(m_nNextMeans++);
         const Strip<kCoarseLanes> rows(m_memory.means, top, m_memory.coarse);
-        rows.Shrink<true>(shrinkage, {0, (m_nLanes / 4 + 7) & ~7}, nullptr, m_memory.removedMeans, top);
+        rows.Shrink<true>(shrinkage, {0, (m_nLanes / 4 + kLanes - 1) & -kLanes}, nullptr,
+                          m_memory.removedMeans, top);
         for (int32_t y = top; y < top + 2; ++y) {
             const PhasedRow<kCoarseLanes>& removed = m_memory.removedMeans[y];
             for (int32_t plane = 0; plane < 3; ++plane) {
@@ -226,11 +227,11 @@ private:
 void DenoiseTile(const GriddedPicture& picture, const MVRECT& rect, const NoiseShrinkage& shrinkage,
                  const PictureRows& result, TileMemory& memory) {
     const int32_t left = (rect.left - kReach) & ~15;
-    const int32_t lanes = (rect.right + kReach - left + 31) / 32 * 8;
+    const int32_t lanes = (rect.right + kReach - left + 4 * kLanes - 1) / (4 * kLanes) * kLanes;
     Sweep(picture, left, lanes, memory).Denoise(rect, shrinkage, result);
 }
 
 void CountNoise(const PictureRows& picture, int32_t top, TileMemory& memory, NoiseCounts& counts) {
     for (int32_t left = 0; left < picture.width; left += 4 * kMeasuredLanes)
-        Sweep({picture}, left, kLanesInRow, memory).Measure(top, counts);
+        Sweep({picture}, left, kTileLanes, memory).Measure(top, counts);
 }
