@@ -294,8 +294,8 @@ HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std:
     Reading reading;
     CHECK_HR(Read(now, within, Expected(isAtBorder), false, reading));
 
-    // Where no edge parts most of the border from what is inside, that can be the ground of a thing that one
-    // parts.
+    // Where no edge parts most of the border from what is inside, the ground may be meant, if anything stands
+    // in front of it.
     const auto isParted = [&](int32_t i) { return within.edges[i] >= kClearEdge; };
     int32_t nBalance = 0;
     for (int32_t i = 0; i < Count(); ++i) {
