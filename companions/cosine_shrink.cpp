@@ -123,6 +123,10 @@ struct NoiseBand {
 constexpr NoiseBand kBands[] = {{4, 6, 18}, {2, 3, 14}, {10, 14, 15}, {10, 14, 30}};
 constexpr int32_t kNoiseBands = std::size(kBands);
 
+// The first band again, where blocks next to white count as if that had not cut off half of their noise.
+constexpr int32_t kUncut = kNoiseBands;
+constexpr float kNextToWhite = 230;  // a root
+
 // How many blocks have noise of each strength, in eighths of an amount.
 struct NoiseCounts {
     static constexpr int32_t kMost = 2400;
@@ -132,7 +136,7 @@ struct NoiseCounts {
         ++at[band][static_cast<int32_t>(std::min(deviation, kMost - 0.5f))];
     }
 
-    int32_t at[kNoiseBands][kMost] = {};
+    int32_t at[kNoiseBands + 1][kMost] = {};
 };
 
 }  // namespace
@@ -207,19 +211,29 @@ constexpr int32_t DivideUp(int32_t total, int32_t each) {
     return (total + each - 1) / each;
 }
 
-// The deviation of the calmest blocks, as that which a quarter of them stays below. A tenth has a say too:
-// it is lower than by noise alone where a picture is full of texture. Blocks without any noise are clipped or
-// drawn.
-float Quiet(const NoiseCounts& counts, int32_t band) {
+// The deviation that one of so many blocks stays below. Blocks without any noise are clipped or drawn.
+float Below(const NoiseCounts& counts, int32_t band, int32_t nOneOf) {
     constexpr int32_t kNone = 4;
-    constexpr float kQuarterByTenth = 1.12f;  // in noise alone
     const auto first = counts.at[band] + kNone, end = std::end(counts.at[band]);
-    const int32_t nBlocks = std::accumulate(first, end, 0);
-    const auto below = [&](int32_t nMost) {
-        const auto found = std::find_if(first, end, [&](int32_t count) { return (nMost -= count) < 0; });
-        return found == end ? 0 : (found - counts.at[band] + 0.5f) / 8;
-    };
-    return (below(nBlocks / 4) + kQuarterByTenth * below(nBlocks / 10)) / 2;
+    int32_t nMost = std::accumulate(first, end, 0) / nOneOf;
+    const auto found = std::find_if(first, end, [&](int32_t count) { return (nMost -= count) < 0; });
+    return found == end ? 0 : (found - counts.at[band] + 0.5f) / 8;
+}
+
+// The deviation of the calmest blocks, as that which a quarter of them stays below. A tenth has a say too:
+// it is lower than by noise alone where a picture is full of texture.
+float Quiet(const NoiseCounts& counts, int32_t band) {
+    constexpr float kQuarterByTenth = 1.12f;  // in noise alone
+    return (Below(counts, band, 4) + kQuarterByTenth * Below(counts, band, 10)) / 2;
+}
+
+// How much of the quiet luminance is noise. Noise is everywhere, so it is hardly weaker in the calmest
+// hundredth of the blocks, while texture leaves out some places. Where they can't be told apart, the share is
+// low, since lost detail is worse than grain.
+float ShareOfNoise(const NoiseCounts& counts) {
+    constexpr float kQuietByCalmest = 2;  // in noise at most, as it is uneven too
+    const float quiet = std::max(Quiet(counts, 0), 0.1f);
+    return std::pow(std::min(kQuietByCalmest * Below(counts, kUncut, 100) / quiet, 1.0f), 5.0f);
 }
 
 }  // namespace
@@ -266,7 +280,7 @@ HRESULT MeasureNoise(const PictureRows& picture, float fRatio, DenoiseValues& va
         return S_OK;
     }));
     for (int32_t part = 1; part < nParts; ++part) {
-        for (int32_t band = 0; band < kNoiseBands; ++band)
+        for (int32_t band = 0; band <= kUncut; ++band)
             std::ranges::transform(counts[0].at[band], counts[part].at[band], counts[0].at[band],
                                    std::plus());
     }
@@ -277,8 +291,11 @@ HRESULT MeasureNoise(const PictureRows& picture, float fRatio, DenoiseValues& va
         const float fading = std::min(middle / std::max(highest, 0.1f), 9.0f);
         return std::max(highest, 0.9f * middle * std::pow(fading, power)) / fRatio;
     };
+    constexpr float kFaint = 12;  // removing so little costs hardly any texture
+    const float quiet = 1.2f * noise(0, 0.5f);
+    const float luminance = std::max(ShareOfNoise(counts[0]) * quiet, std::min(quiet, kFaint));
     const float colour = 1.1f / kColourNoise * noise(1, 0.25f);
-    values = {.nLAmount = AmountOfNoise(1.2f * noise(0, 0.5f)),
+    values = {.nLAmount = AmountOfNoise(luminance),
               .nCAmount = static_cast<int32_t>(std::min(colour + 0.5f, 100.0f))};
     return S_OK;
 }

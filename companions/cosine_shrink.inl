@@ -37,12 +37,13 @@ public:
         const int32_t nBlocks = std::min(kMeasuredLanes, (m_picture.rows.width - m_nLeft) / 4 - 1);
         for (int32_t plane = 0; plane < 3; ++plane) rows.TransformColumns(plane, 0);
         for (int32_t lane = 0; lane < nBlocks; lane += kLanes) {
-            Lanes sums[kNoiseBands] = {};
+            Lanes sums[kNoiseBands] = {}, luminance{};
             for (int32_t plane = 0; plane < 3; ++plane) {
                 rows.TransformColumns(plane, lane + kLanes);
                 for (int32_t v = 0; v < 8; ++v) {
                     Lanes x[8];
                     rows.TransformRow(plane, v, 0, lane, x);
+                    if (plane + v == 0) luminance = x[0] * (kToY / 64);
                     for (int32_t band = plane > 0; band < kNoiseBands; band += 2) {
                         const NoiseBand& range = kBands[band];
                         for (int32_t u = std::max(range.nFirst - v, 0); u <= std::min(range.nLast - v, 7);
@@ -51,9 +52,12 @@ public:
                     }
                 }
             }
-            for (int32_t band = 0; band < kNoiseBands; ++band) {
-                for (int32_t i = 0; i < std::min(kLanes, nBlocks - lane); ++i)
-                    counts.Add(band, sums[band][i] / (64.0f * kBands[band].nCount));
+            for (int32_t i = 0; i < std::min(kLanes, nBlocks - lane); ++i) {
+                const auto energy = [&](int32_t band) {
+                    return sums[band][i] / (64.0f * kBands[band].nCount);
+                };
+                for (int32_t band = 0; band < kNoiseBands; ++band) counts.Add(band, energy(band));
+                counts.Add(kUncut, energy(0) * (luminance[i] > kNextToWhite ? 4 : 1));
             }
         }
     }

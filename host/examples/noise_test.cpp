@@ -129,6 +129,24 @@ TEST_F(NoiseRender, MeasuresCoarseNoise) {
     EXPECT_GE(GainInDecibels(clean, noisy, desk[kFull].Render()), 5);
 }
 
+// The folds of a spacesuit, with hardly a smooth place among them.
+TEST_F(NoiseRender, TextureDoesNotPassForNoise) {
+    Picture portrait = LoadSample(kPortrait, 512);
+    Picture suit = GreyPicture(256, 256);
+    for (int y = 0; y < 256; ++y) std::copy_n(portrait.Row(224 + y) + 4 * 160, 4 * 256, suit.Row(y));
+    Desk desk(suit, Resized(suit, 128, 128), m_plain);
+    for (const Size size : {kFull, kHalf}) EXPECT_LE(Measure(desk[size]).nLAmount, 25);
+}
+
+// Cameras flatten lights, and white cuts off half of the noise that is left there.
+TEST_F(NoiseRender, AWhiteWallDoesNotHideNoise) {
+    Picture room = WithNoise(GreyPicture(256, 256)), wall = GreyPicture(256, 16);
+    const int32_t nBefore = Measure(Desk(room, room, m_plain)[kFull]).nLAmount;
+    std::ranges::fill(wall.pixels, 255);
+    std::ranges::copy(WithNoise(wall, 7).pixels, room.pixels.begin());
+    EXPECT_NEAR(Measure(Desk(room, room, m_plain)[kFull]).nLAmount, nBefore, 5);
+}
+
 TEST(NoiseFilters, CleanAGreyPhoto) {
     const Picture clean = Grey(LoadSample(kPortrait, 512)), noisy = Grey(WithNoise(clean));
     const auto gain = [&](const MvLumaChromaNoiseRemoveBase& filter, int32_t nAmount) {
