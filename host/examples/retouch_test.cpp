@@ -194,6 +194,15 @@ TEST_F(Retouch, DustOnTheBorderGoesWithoutATrace) {
     }
 }
 
+TEST_F(Retouch, ASpeckOnBlackGoesWhereAlphaIsUnused) {
+    Picture photo = GreyPicture([](int x, int y) { return std::hypot(x - 100, y - 100) <= 5 ? 255 : 0; });
+    for (size_t alpha = 3; alpha < photo.pixels.size(); alpha += 4) photo.pixels[alpha] = 0;
+    for (const int32_t nStyle : {kClone, kHeal}) {
+        const Picture clean = Retoucher(photo).Show8({{Spot(nStyle, 200, 100, 100, 100, 9, 3)}});
+        EXPECT_LE(std::ranges::max(clean.pixels), 1) << nStyle;
+    }
+}
+
 TEST_F(Retouch, ObjectsInEachMode) {
     const Picture photo = GreyPicture([](int x, int y) {
         if (x >= 70 && x < 90 && y >= 70 && y < 90) return x < 80 ? 60 : 130;

@@ -552,10 +552,10 @@ struct LiquifySetting {
 // A render answers E_INVALIDARG for a value out of range, for radius plus feather outside 1..4096 (a heal:
 // 1..4094), and for a disc that lies wholly outside the picture.
 //
-// A clone leaves out source pixels of four zeros and those outside the picture. A heal keeps the source's
-// texture and takes the colour of the spot's surroundings; it works on 8-bit sRGB, so what it changes stays
-// within sRGB. The search for a source suits it to nStyle; it looks two to three times as far away as the
-// spot reaches with its feather.
+// A clone leaves out source pixels outside the picture, and those of four zeros unless the pixel they would
+// cover has alpha 0 too. A heal keeps the source's texture and takes the colour of the spot's surroundings;
+// it works on 8-bit sRGB, so what it changes stays within sRGB. The search for a source suits it to nStyle;
+// it looks two to three times as far away as the spot reaches with its feather.
 struct SpotSetting {
     int32_t nSrcX = 0;  // centre of the place to copy from
     int32_t nSrcY = 0;

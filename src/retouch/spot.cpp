@@ -34,29 +34,22 @@ MVRECT Landing(const CSpotRemoveSetting& spot, const PatchRects& rects) {
                       rects.destination);
 }
 
-// For each pixel of the destination the one of the source. Beyond the picture a heal repeats the edge, and a
-// clone has zeros.
+// For each pixel of the destination the one of the source, whose edge is repeated beyond the picture.
 HRESULT GetSpot(const CSpotRemoveSetting& spot, const PatchRects& rects, const PixelBuffer& source,
                 OwnedPixelBuffer& patch) {
     CHECK_HR(CreateScratchBuffer(rects.destination.Width(), rects.destination.Height(), 4, patch));
     const MVRECT landing = Landing(spot, rects);
     const int32_t left = std::clamp(landing.left, 0, patch.nWidth);
     const int32_t right = std::clamp(landing.right, 0, patch.nWidth);
-    const bool bRepeats = spot.nStyle == CSpotRemoveSetting::kHeal;
-    constexpr uint16_t kZeros[4] = {};
     for (int32_t y = 0; y < patch.nHeight; ++y) {
         const int32_t row = std::clamp(y - landing.top, 0, source.nHeight - 1);
         const auto fill = [&](int32_t first, int32_t end, int32_t column) {
-            const uint16_t* const pixel = bRepeats ? source.At(column, row) : kZeros;
-            for (int32_t x = first; x < end; ++x) std::copy_n(pixel, 4, patch.At(x, y));
+            for (int32_t x = first; x < end; ++x) std::copy_n(source.At(column, row), 4, patch.At(x, y));
         };
         fill(0, left, 0);
         fill(right, patch.nWidth, source.nWidth - 1);
-        if (!bRepeats && row != y - landing.top) {
-            fill(left, right, 0);
-        } else if (left < right) {
+        if (left < right)
             std::copy_n(source.At(left - landing.left, row), 4 * (right - left), patch.At(left, y));
-        }
     }
     return S_OK;
 }
@@ -71,8 +64,9 @@ void BlendRow(const CSpotRemoveSetting& spot, const MVRECT& rect, int32_t y, con
     const auto blend = [&](int32_t first, int32_t end, auto weightAt) {
         for (int32_t x = first; x < end; ++x) {
             const uint16_t* const from = top + 4 * x;
-            if ((from[0] | from[1] | from[2] | from[3]) == 0) continue;
             uint16_t* const to = row + 4 * x;
+            // Where a host leaves alpha unused, four zeros are plain black.
+            if ((from[0] | from[1] | from[2] | from[3]) == 0 && to[3] != 0) continue;
             const double a = weightAt(x);
             for (int32_t c = 0; c < 3; ++c)
                 to[c] = static_cast<uint16_t>(to[c] * (1.0 - a) + 0.5 + from[c] * a);
@@ -184,8 +178,11 @@ HRESULT ApplySpot(const CSpotRemoveSetting& spot, const PatchRects& rects, const
     OwnedPixelBuffer texture;
     CHECK_HR(GetSpot(spot, rects, source, texture));
     if (spot.nStyle == CSpotRemoveSetting::kHeal) return Heal(spot, rects, texture, destination);
-    for (int32_t y = 0; y < destination.nHeight; ++y)
-        BlendRow(spot, rects.destination, y, texture.Row(y), destination.Row(y));
+    // What has no source stays.
+    const MVRECT covered = Intersection(Landing(spot, rects), texture.Rect());
+    const MVRECT part = Moved(covered, rects.destination.left, rects.destination.top);
+    const PixelBuffer from = texture.Sub(covered), to = destination.Sub(covered);
+    for (int32_t y = 0; y < to.nHeight; ++y) BlendRow(spot, part, y, from.Row(y), to.Row(y));
     return S_OK;
 }
 

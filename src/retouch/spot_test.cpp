@@ -38,7 +38,7 @@ void CloneNaively(const CSpotRemoveSetting& spot, Plane<const uint16_t> in, Plan
             const int32_t dx = x - spot.nDstX, dy = y - spot.nDstY, u = spot.nSrcX + dx, v = spot.nSrcY + dy;
             const double d = std::sqrt(dx * dx + dy * dy), opacity = spot.nOpacity / 100.0;
             if (d >= outer || !Contains(in.Rect(), {u, v, u + 1, v + 1})) continue;
-            if (std::count(in.At(u, v), in.At(u + 1, v), 0) == 4) continue;
+            if (in.At(x, y)[3] && std::count(in.At(u, v), in.At(u + 1, v), 0) == 4) continue;
             const double a = d < core ? opacity : (outer - d) * opacity / (outer - core);
             for (int32_t c = 0; c < 3; ++c)
                 out.At(x, y)[c] = static_cast<uint16_t>(in.At(x, y)[c] * (1 - a) + 0.5 + in.At(u, v)[c] * a);
@@ -55,6 +55,7 @@ TEST(Spot, TheTaskClonesInTheBufferThatItIsGiven) {
         std::vector<uint16_t> samples(92 * 17);
         std::ranges::generate(samples, std::ref(random));
         const PixelBuffer buffer{samples.data(), 21, 17, 92, 16, 65535, 4, {}, ROMMRGB_SPACE};
+        for (size_t alpha = 3; i % 2 && alpha < samples.size(); alpha += 4) samples[alpha] = 0;
         std::fill_n(buffer.At(10, 8), 4, 0);
         const auto task =
             testing::TaskWith<CSpotRemoveSetting>(TASK_SPOT_REMOVE, 3, below(23) - 1, below(17), below(21),
