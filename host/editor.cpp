@@ -53,7 +53,8 @@ void SetProperty(IPixora2& engine, PropertyID id, int32_t value) {
 std::string UseDevice(IPixora2& engine, uint32_t index) {
     uint32_t count = 0;
     Check(engine.GetDeviceCount(&count));
-    if (count == 0) throw std::runtime_error("there is no OpenCL device");
+    if (count == 0)
+        throw std::runtime_error("there is no OpenCL device, or its driver finds no home folder to write to");
     std::vector<OclDevInfo> devices(count);
     Check(engine.GetDeviceInfo(count, devices.data()));
     const OclDevInfo& device = devices[index % count];

@@ -1,8 +1,11 @@
 #include "picture.h"
 
+#include <fcntl.h>
+#include <jerror.h>
+#include <jpeglib.h>
 #include <png.h>
 #include <sys/mman.h>
-#include <turbojpeg.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -18,6 +21,7 @@
 #include <random>
 #include <stdexcept>
 #include <string_view>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -25,10 +29,8 @@ namespace {
 using namespace std::string_view_literals;
 
 constexpr int kJpegQuality = 92;
-constexpr size_t kJpegHead = 20;  // start marker and JFIF segment, with which every file of turbojpeg begins
 
 using File = std::unique_ptr<FILE, decltype(&std::fclose)>;
-using Jpeg = std::unique_ptr<void, decltype(&tjDestroy)>;
 
 void CheckFile(bool isGood) {
     if (!isGood) throw std::runtime_error(std::strerror(errno));
@@ -110,48 +112,59 @@ Picture Upright(Picture stored) {
 
 // ---- JPEG ----
 
-// A segment is 0xFF, its kind, its length without these two bytes, and its content. A profile comes in
-// pieces, each behind its number and their count.
-constexpr uint8_t kExif = 0xE1, kProfile = 0xE2, kPictureBegins = 0xDA;
+constexpr int kExif = JPEG_APP0 + 1, kProfile = JPEG_APP0 + 2;
 constexpr auto kExifName = "Exif\0\0"sv, kProfileName = "ICC_PROFILE\0"sv;
 constexpr size_t kLongestContent = 65533;
 
-Metadata FindMetadata(const std::vector<uint8_t>& file) {
+struct JpegErrors : jpeg_error_mgr {
+    std::jmp_buf stopped;
+    char message[JMSG_LENGTH_MAX] = "";
+};
+
+void OnJpegError(j_common_ptr jpeg) {
+    auto& errors = static_cast<JpegErrors&>(*jpeg->err);
+    errors.format_message(jpeg, errors.message);
+    std::longjmp(errors.stopped, 1);
+}
+
+// A warning tells of damage, except for two habits of phones and cameras: a scan header without a range of
+// frequencies, where only progressive files have a choice, and bytes between the picture and the end marker.
+void OnJpegMessage(j_common_ptr jpeg, int level) {
+    const jpeg_error_mgr& errors = *jpeg->err;
+    const bool isFilledUp = errors.msg_code == JWRN_EXTRANEOUS_DATA && errors.msg_parm.i[1] == JPEG_EOI;
+    if (level < 0 && !isFilledUp && errors.msg_code != JWRN_NOT_SEQUENTIAL) OnJpegError(jpeg);
+}
+
+// Answers the error that stopped the work, if any. It jumps out of `work` as an error of libpng does below.
+template <class Jpeg, class Work>
+std::string RunJpeg(Work work) {
+    Jpeg jpeg{};
+    JpegErrors errors;
+    jpeg.err = jpeg_std_error(&errors);
+    errors.error_exit = OnJpegError;
+    errors.emit_message = OnJpegMessage;
+    const std::unique_ptr<jpeg_common_struct, decltype(&jpeg_destroy)> owner(
+        reinterpret_cast<j_common_ptr>(&jpeg), &jpeg_destroy);
+    if (setjmp(errors.stopped) == 0) work(jpeg);
+    return errors.message;
+}
+
+// A profile comes in pieces, each behind its number and their count.
+Metadata FindMetadata(jpeg_saved_marker_ptr segment) {
     Metadata metadata;
     std::map<uint8_t, std::string_view> pieces;
-    for (size_t at = 2; at + 4 <= file.size() && file[at] == 0xFF && file[at + 1] != kPictureBegins;) {
-        const size_t size = 2 + file[at + 2] * 256 + file[at + 3];
-        if (size < 4 || at + size > file.size()) break;
-        const std::string_view content(reinterpret_cast<const char*>(file.data() + at + 4), size - 4);
-        if (file[at + 1] == kExif && content.starts_with(kExifName) && metadata.exif.empty())
+    for (; segment; segment = segment->next) {
+        const std::string_view content(reinterpret_cast<const char*>(segment->data), segment->data_length);
+        if (segment->marker == kExif && content.starts_with(kExifName) && metadata.exif.empty())
             metadata.exif = content.substr(kExifName.size());
-        if (file[at + 1] == kProfile && content.starts_with(kProfileName) &&
+        if (segment->marker == kProfile && content.starts_with(kProfileName) &&
             content.size() > kProfileName.size() + 2)
             pieces[content[kProfileName.size()]] = content.substr(kProfileName.size() + 2);
-        at += size;
     }
     std::string profile;
     for (const auto& piece : pieces) profile += piece.second;
     metadata.profile = ProfileIfRgb(profile);
     return metadata;
-}
-
-std::string SegmentsOf(const Metadata& metadata) {
-    constexpr size_t kPiece = kLongestContent - kProfileName.size() - 2;
-    const size_t pieces = (metadata.profile.size() + kPiece - 1) / kPiece;
-    if (kExifName.size() + metadata.exif.size() > kLongestContent || pieces > 255)
-        throw std::runtime_error("the photo's Exif data or profile is too long for JPEG; write a PNG");
-    std::string segments;
-    const auto add = [&](uint8_t kind, std::string_view name, const std::string& data) {
-        const size_t length = 2 + name.size() + data.size();
-        segments.append({'\xFF', char(kind), char(length >> 8), char(length)}).append(name).append(data);
-    };
-    if (!metadata.exif.empty()) add(kExif, kExifName, metadata.exif);
-    for (size_t i = 0; i < pieces; ++i) {
-        add(kProfile, kProfileName,
-            std::string{char(i + 1), char(pieces)} + metadata.profile.substr(i * kPiece, kPiece));
-    }
-    return segments;
 }
 
 Picture ReadJpeg(FILE* file) {
@@ -161,34 +174,60 @@ Picture ReadJpeg(FILE* file) {
         content.insert(content.end(), part, part + size);
 
     Picture picture;
-    const Jpeg jpeg(tjInitDecompress(), &tjDestroy);
-    int subsampling, colours;
-    int result = tjDecompressHeader3(jpeg.get(), content.data(), content.size(), &picture.width,
-                                     &picture.height, &subsampling, &colours);
-    if (result == 0) {
-        if (colours == TJCS_CMYK || colours == TJCS_YCCK)
+    const std::string error = RunJpeg<jpeg_decompress_struct>([&](jpeg_decompress_struct& jpeg) {
+        jpeg_create_decompress(&jpeg);
+        jpeg_mem_src(&jpeg, content.data(), content.size());
+        for (const int kind : {kExif, kProfile}) jpeg_save_markers(&jpeg, kind, kLongestContent);
+        jpeg_read_header(&jpeg, TRUE);
+        if (jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK)
             throw std::runtime_error("its colours are CMYK, for print; convert it to RGB first");
+        picture.metadata = FindMetadata(jpeg.marker_list);
+        picture.width = jpeg.image_width;
+        picture.height = jpeg.image_height;
         AllocateClaimed(picture);
-        result = tjDecompress2(jpeg.get(), content.data(), content.size(), picture.Row(0), picture.width,
-                               picture.RowBytes(), picture.height, TJPF_BGRA, TJFLAG_STOPONWARNING);
-    }
-    if (result != 0) throw Damaged(tjGetErrorStr2(jpeg.get()));
-    picture.metadata = FindMetadata(content);
+
+        jpeg.out_color_space = JCS_EXT_BGRA;
+        jpeg_start_decompress(&jpeg);
+        while (jpeg.output_scanline < jpeg.output_height) {
+            uint8_t* row = picture.Row(jpeg.output_scanline);
+            jpeg_read_scanlines(&jpeg, &row, 1);
+        }
+        jpeg_finish_decompress(&jpeg);
+    });
+    if (!error.empty()) throw Damaged(error);
     return picture;
 }
 
 void WriteJpeg(FILE* file, Picture& picture) {
-    const Jpeg jpeg(tjInitCompress(), &tjDestroy);
-    uint8_t* content = nullptr;
-    unsigned long size = 0;
-    const int result = tjCompress2(jpeg.get(), picture.Row(0), picture.width, picture.RowBytes(),
-                                   picture.height, TJPF_BGRA, &content, &size, TJSAMP_444, kJpegQuality, 0);
-    const std::unique_ptr<uint8_t, decltype(&tjFree)> owner(content, &tjFree);
-    if (result != 0) throw std::runtime_error(tjGetErrorStr2(jpeg.get()));
-    std::vector<uint8_t> complete(content, content + size);
-    const std::string segments = SegmentsOf(picture.metadata);
-    complete.insert(complete.begin() + kJpegHead, segments.begin(), segments.end());
-    std::fwrite(complete.data(), 1, complete.size(), file);
+    constexpr size_t kLongestProfile = 255 * (kLongestContent - kProfileName.size() - 2);
+    const std::string& profile = picture.metadata.profile;
+    const std::string exif = std::string(kExifName) + picture.metadata.exif;
+    if (exif.size() > kLongestContent || profile.size() > kLongestProfile)
+        throw std::runtime_error("the photo's Exif data or profile is too long for JPEG; write a PNG");
+    const auto bytes = [](const std::string& text) { return reinterpret_cast<const uint8_t*>(text.data()); };
+
+    const std::string error = RunJpeg<jpeg_compress_struct>([&](jpeg_compress_struct& jpeg) {
+        jpeg_create_compress(&jpeg);
+        jpeg_stdio_dest(&jpeg, file);
+        jpeg.image_width = picture.width;
+        jpeg.image_height = picture.height;
+        jpeg.input_components = 4;
+        jpeg.in_color_space = JCS_EXT_BGRA;
+        jpeg_set_defaults(&jpeg);
+        jpeg_set_quality(&jpeg, kJpegQuality, TRUE);
+        jpeg.dct_method = JDCT_FASTEST;
+        jpeg.comp_info[0].h_samp_factor = jpeg.comp_info[0].v_samp_factor = 1;  // colours as fine as light
+        jpeg_start_compress(&jpeg, TRUE);
+        if (exif.size() > kExifName.size()) jpeg_write_marker(&jpeg, kExif, bytes(exif), exif.size());
+        if (!profile.empty()) jpeg_write_icc_profile(&jpeg, bytes(profile), profile.size());
+        while (jpeg.next_scanline < jpeg.image_height) {
+            uint8_t* row = picture.Row(jpeg.next_scanline);
+            jpeg_write_scanlines(&jpeg, &row, 1);
+        }
+        jpeg_finish_compress(&jpeg);
+    });
+    CheckFile(!std::ferror(file));  // libjpeg says no more than that it failed
+    if (!error.empty()) throw std::runtime_error(error);
 }
 
 // ---- PNG ----
@@ -372,14 +411,27 @@ Picture ReadPicture(const std::string& path) try {
 
 void WritePicture(const std::string& path, Picture& picture) {
     const bool isJpeg = IsJpegName(path);
-    const std::string part = path + "." + std::to_string(getpid()) + ".part";
+    struct stat older;
+    const bool isThere = stat(path.c_str(), &older) == 0 && S_ISREG(older.st_mode);
+    const std::string target = isThere ? std::filesystem::canonical(path).string() : path;  // behind links
+    const std::string part = target + "." + std::to_string(getpid()) + ".part";
     try {
-        File file(std::fopen(part.c_str(), "wbx"), &std::fclose);
+        const int number = open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isThere ? 0600 : 0666);
+        CheckFile(number >= 0);
+        File file(fdopen(number, "wb"), &std::fclose);
         CheckFile(file != nullptr);
+        if (isThere) {
+            CheckFile(access(target.c_str(), W_OK) == 0);  // the rename below asks only the folder
+            // In this order nobody can read the new file who may not read the older one. Only root can give
+            // it to another owner.
+            const bool keepsGroup = fchown(number, -1, older.st_gid) == 0;
+            fchmod(number, older.st_mode & (keepsGroup ? 0777 : 0707));
+            std::ignore = fchown(number, older.st_uid, -1);
+        }
         isJpeg ? WriteJpeg(file.get(), picture) : WritePng(file.get(), picture);
         CheckFile(std::fflush(file.get()) == 0 && !std::ferror(file.get()));
         CheckFile(std::fclose(file.release()) == 0);
-        CheckFile(std::rename(part.c_str(), path.c_str()) == 0);
+        CheckFile(std::rename(part.c_str(), target.c_str()) == 0);
     } catch (const std::exception& error) {
         std::remove(part.c_str());
         throw std::runtime_error(path + ": " + error.what());

@@ -1,8 +1,10 @@
 // The sample host as its users meet it: by its command line and the files that it leaves.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <linux/capability.h>
 #include <sys/resource.h>
-#include <turbojpeg.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -17,6 +19,8 @@
 #include <map>
 #include <random>
 #include <string>
+#include <thread>
+#include <tuple>
 #include <utility>
 
 #include "picture.h"
@@ -112,6 +116,35 @@ TEST_F(RenderTest, BadCallsGiveOneLineAndLeaveAllFilesAlone) {
     }
 }
 
+TEST_F(RenderTest, AnOlderFileKeepsItsProtection) {
+    const std::string photo = Path("portrait.jpg"), link = Path("link.jpg");
+    std::filesystem::create_symlink("portrait.jpg", link);
+    Picture picture = MakePicture(16, 16, 8);
+    const auto files = Files();
+    ASSERT_EQ(0, chmod(photo.c_str(), 0444));
+    std::thread([&] {
+        // Root may write to any file; a thread can give that up for itself.
+        __user_cap_header_struct self{_LINUX_CAPABILITY_VERSION_3, 0};
+        const __user_cap_data_struct none[2] = {};
+        ASSERT_EQ(0, syscall(SYS_capset, &self, none));
+        EXPECT_THAT([&] { WritePicture(photo, picture); },
+                    testing::ThrowsMessage<std::runtime_error>(photo + ": " + std::strerror(EACCES)));
+    }).join();
+    EXPECT_TRUE(Files() == files);
+
+    // Only root can give the photo away, and in some containers is then one of the others.
+    struct stat older, newer;
+    ASSERT_EQ(0, chmod(photo.c_str(), 0606));
+    std::ignore = chown(photo.c_str(), 1234, 1234);
+    ASSERT_EQ(0, stat(photo.c_str(), &older));
+    WritePicture(link, picture);
+    ASSERT_EQ(0, stat(photo.c_str(), &newer));
+    EXPECT_EQ(newer.st_mode, older.st_mode);
+    EXPECT_EQ(newer.st_uid, older.st_uid);
+    EXPECT_EQ(newer.st_gid, older.st_gid);
+    EXPECT_EQ(ReadPicture(photo).width, 16);
+}
+
 TEST_F(RenderTest, AFullDiskIsNamed) {
     for (const char* arguments : {"portrait.jpg new.png", "portrait.jpg new.jpg"}) {
         EXPECT_EQ(Render(arguments, "trap '' XFSZ && ulimit -f 8 && '" RENDER_PROGRAM "'"), 2);
@@ -126,10 +159,11 @@ TEST_F(RenderTest, ACopyOfTheModuleRendersOnADevice) {
     fs::create_directories(copy / "host");
     for (const char* name : {"host/render", "libpixora.so", "OCLKernels"})
         fs::copy(build / name, copy / name);
-    const auto renderOnDevice = [&](const std::string& device = "0") {
-        return Render("portrait.jpg device.png contrast=30 opencl=" + device,
-                      "OCL_ICD_VENDORS=pocl.icd POCL_CACHE_DIR=\"$PWD/programs\" LSAN_OPTIONS=detect_leaks=0 "
-                      "'a copy/host/render'");
+    const auto renderOnDevice = [&](const std::string& device = "0",
+                                    const std::string& home = "POCL_CACHE_DIR=\"$PWD/programs\"") {
+        return Render(
+            "portrait.jpg device.png contrast=30 opencl=" + device,
+            "OCL_ICD_VENDORS=pocl.icd LSAN_OPTIONS=detect_leaks=0 " + home + " 'a copy/host/render'");
     };
     ASSERT_EQ(Render("portrait.jpg processor.png contrast=30"), 0);
     ASSERT_EQ(renderOnDevice(), 0) << m_errors;
@@ -137,6 +171,8 @@ TEST_F(RenderTest, ACopyOfTheModuleRendersOnADevice) {
 
     EXPECT_EQ(renderOnDevice("5"), 2);
     EXPECT_THAT(m_errors, testing::HasSubstr("the last OpenCL device here is 0"));
+    EXPECT_EQ(renderOnDevice("0", "env -u POCL_CACHE_DIR XDG_CACHE_HOME=/dev/null"), 2);
+    EXPECT_THAT(m_errors, testing::HasSubstr("no home folder"));
 
     const fs::path kernels = copy / "OCLKernels/mapping.ecl";
     const std::function<void()> damages[] = {[&] { fs::resize_file(kernels, fs::file_size(kernels) - 20); },
@@ -314,6 +350,23 @@ TEST_F(RenderTest, ExifDataAndProfileReachEveryKindOfFile) {
     EXPECT_EQ(ReadText(m_folder / "colour.jpg").find("ICC_PROFILE"), std::string::npos);
 }
 
+TEST_F(RenderTest, HabitsOfPhonesAndCamerasAreNoDamage) {
+    std::string file = ReadText(m_folder / "portrait.jpg");
+    const size_t scan = file.find("\xFF\xDA"), frequencies = scan + 11;
+    file.replace(frequencies, 3, 3, 0).insert(file.size() - 2, 20, 'x');
+    std::ofstream(m_folder / "phone.jpg", std::ios::binary) << file;
+    EXPECT_TRUE(ReadPicture(Path("phone.jpg")).pixels == ReadPicture(Path("portrait.jpg")).pixels);
+
+    // Cut in the picture, cut before the end marker, and without the restart markers that the file promises:
+    // all behind the first is then bytes before the end marker.
+    const std::string promise("\xFF\xDD\0\4\0\x40", 6);
+    for (const std::string& damaged :
+         {file.substr(0, 50000), file.substr(0, file.size() - 2), std::string(file).insert(scan, promise)}) {
+        std::ofstream(m_folder / "phone.jpg", std::ios::binary) << damaged;
+        EXPECT_THROW(ReadPicture(Path("phone.jpg")), std::runtime_error) << damaged.size();
+    }
+}
+
 TEST_F(RenderTest, OddFilesAreRefusedInPlainWordsAndLittleMemory) {
     Picture picture = MakePicture(16, 16, 8);
     WritePicture(Path("small.png"), picture);
@@ -325,16 +378,12 @@ TEST_F(RenderTest, OddFilesAreRefusedInPlainWordsAndLittleMemory) {
         PutBigEndian(file, 29, crc32(0, reinterpret_cast<const Bytef*>(&file[12]), 17));
         return file;
     };
-    std::string jpeg = ReadText(m_folder / "small.jpg");
-    PutBigEndian(jpeg, jpeg.find("\xFF\xC0") + 5, 20'000 << 16 | 20'000);
+    std::string jpeg = ReadText(m_folder / "small.jpg"), cmyk = jpeg;
+    const size_t header = jpeg.find("\xFF\xC0");
+    PutBigEndian(jpeg, header + 5, 20'000 << 16 | 20'000);
 
-    std::string cmyk(tjBufSize(16, 16, TJSAMP_444) * 2, 0);
-    auto* bytes = reinterpret_cast<uint8_t*>(cmyk.data());
-    unsigned long size = cmyk.size();
-    const tjhandle compressor = tjInitCompress();
-    ASSERT_EQ(0, tjCompress2(compressor, picture.Row(0), 16, 0, 16, TJPF_CMYK, &bytes, &size, TJSAMP_444, 50,
-                             TJFLAG_NOREALLOC));
-    tjDestroy(compressor);
+    // The header names three colours in 17 bytes; this adds a fourth.
+    cmyk.replace(header + 3, 1, 1, 20).replace(header + 9, 1, 1, 4).insert(header + 19, "\4\x11", 3);
 
     const std::pair<std::string, const char*> cases[] = {{pngClaiming(20'000), "damaged"},
                                                          {pngClaiming(1'000'000), "too large"},
