@@ -79,7 +79,17 @@ double NaiveDistance(const PixelBuffer& picture, const CSpotRemoveSetting& spot,
     double contrasts = 0;
     for (size_t i = 0; i < there.size(); ++i)
         contrasts += std::pow(there[i] - around[i].value_or(sum / count), 2) / there.size();
-    return 4 * levels + contrasts;
+
+    double bulge = 0;
+    for (int i = 0; i < 3; ++i) {
+        double middle = 0, inMiddle = 0, rim = 0, inRim = 0;
+        ForEachPlace({-r - 2, -r - 2, r + 3, r + 3}, [&](int32_t dx, int32_t dy) {
+            if (std::hypot(dx, dy) <= r * 3 / 4) middle += pixel(place, dx, dy)[i], ++inMiddle;
+            if (!isHidden(dx, dy) && std::hypot(dx, dy) <= r + 2) rim += pixel(place, dx, dy)[i], ++inRim;
+        });
+        bulge += std::pow(middle / inMiddle - rim / inRim, 2) / 3;
+    }
+    return 4 * levels + contrasts + bulge;
 }
 
 TEST(SpotSource, ASpeckInTheSkyGoesWithoutATrace) {
@@ -140,6 +150,23 @@ TEST(SpotSource, WhatTheSpotLiesOnGoesOn) {
                 spot.nStyle == CSpotRemoveSetting::kHeal ? most - least : std::max(most, -least);
             EXPECT_LE(nOff, 1) << szName << ", style " << spot.nStyle << ", from " << x << ", " << y;
         }
+    }
+}
+
+TEST(SpotSource, ASoftLightIsNoSource) {
+    constexpr Point kLight{200, 150};
+    OwnedPixelBuffer picture;
+    Check(CreatePixelBuffer(300, 300, 1200, 16, 65535, picture));
+    std::minstd_rand random(1);
+    ForEachPlace(picture.Rect(), [&](int32_t x, int32_t y) {
+        const double distance = std::hypot(x - kLight.first, y - kLight.second);
+        const double light = 500 + 5000 * std::exp(-std::pow(distance / 10, 2)), grain = random() % 1000;
+        std::fill_n(picture.At(x, y), 4, static_cast<uint16_t>(20000 + (distance < 25 ? light : grain)));
+    });
+    CSpotRemoveSetting spot = SpotAt({150, 150}, 16, 4);
+    for (spot.nStyle = 0; spot.nStyle < 2; ++spot.nStyle) {
+        const auto [x, y] = Found(picture, spot);
+        EXPECT_GT(std::hypot(x - kLight.first, y - kLight.second), 20) << "style " << spot.nStyle;
     }
 }
 

@@ -42,7 +42,9 @@ public:
 
     // For a place whose square lies in the picture. From the limit on it is not exact.
     double DistanceTo(Place place, double limit) const {
-        double distance = kRimWeight * m_contrasts.nWidth * m_contrasts.nHeight * RimDistanceTo(place);
+        const double area = m_contrasts.nWidth * m_contrasts.nHeight;
+        double distance = kRimWeight * area * RimDistanceTo(place);
+        if (distance < limit) distance += area * BulgeAt(place);
         for (int32_t dy = -m_nRadius; dy <= m_nRadius && distance < limit; ++dy)
             distance += static_cast<double>(ContrastDistanceTo(place, dy));
         return distance;
@@ -118,6 +120,34 @@ private:
             distance += (static_cast<double>(squares[i]) / count - shift * shift) / 3;
         }
         return distance;
+    }
+
+    // The square of what parts the middle of a source from its rim. A soft light has hardly any contrasts.
+    double BulgeAt(Place place) const {
+        if (m_rim.empty()) return 0;
+        std::array<double, 3> middle{}, rim{};
+        double count = 0;
+        const int32_t inner = m_nRadius * 3 / 4;
+        for (int32_t dy = -inner; dy <= inner; ++dy) {
+            const MVRECT row = ChordWithin({-inner, dy, inner + 1, dy + 1}, dy, 0, 0, inner * inner + 1);
+            const uint16_t* pixel = Pixel(place.x + row.left, place.y + dy);
+            std::array<uint32_t, 4> sums{};  // alpha too, for SIMD
+            for (int32_t x = row.left; x < row.right; ++x, pixel += 4) {
+                for (size_t i = 0; i < 4; ++i) sums[i] += pixel[i];
+            }
+            for (size_t i = 0; i < 3; ++i) middle[i] += sums[i];
+            count += row.Width();
+        }
+        for (const Place& step : m_rim) {
+            const uint16_t* const pixel = Pixel(place.x + step.x, place.y + step.y);
+            for (size_t i = 0; i < 3; ++i) rim[i] += pixel[i];
+        }
+        double squares = 0;
+        for (size_t i = 0; i < 3; ++i) {
+            const double bulge = middle[i] / count - rim[i] / static_cast<double>(m_rim.size());
+            squares += bulge * bulge;
+        }
+        return squares / 3;
     }
 
     // Beyond the picture the edge repeats.
