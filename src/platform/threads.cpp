@@ -1,6 +1,7 @@
 #include "platform/threads.h"
 
 #include <pthread.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -11,12 +12,17 @@ namespace {
 
 std::atomic<bool> s_bRefuse{false};
 
-// Read once: a mask set on the main thread later must not shrink what the process may use.
+// Read once: a mask set on the main thread later must not shrink what the process may use. The thread that
+// asks first may be tied to a processor of its own, so those of the main thread count too.
 const Affinity& ProcessAffinity() {
     static const Affinity allowed = [] {
         Affinity set;
         CPU_ZERO(&set);
-        if (sched_getaffinity(0, sizeof(set), &set) != 0) CPU_SET(0, &set);
+        for (const pid_t thread : {0, getpid()}) {
+            Affinity own;
+            if (sched_getaffinity(thread, sizeof(own), &own) == 0) CPU_OR(&set, &set, &own);
+        }
+        if (CPU_COUNT(&set) == 0) CPU_SET(0, &set);
         return set;
     }();
     return allowed;

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdlib>
 #include <memory>
 #include <numeric>
 #include <random>
@@ -192,6 +193,22 @@ TEST(ThreadPool, CountAndAffinityRefuseWhatTheMachineLacks) {
     pool.ResetAffinity();
     EXPECT_EQ(0, PartsWithOtherThan(count, pool));
     EXPECT_EQ(0, PartsWithOtherThan(count, startedByWorker)) << "inherited a mask that is gone";
+}
+
+// In a process of its own, since the processors are counted once.
+TEST(ThreadPool, ATiedThreadThatCountsFirstTiesNobodyElse) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto countAndExit = [] {
+        std::thread([] {
+            cpu_set_t one;
+            CPU_ZERO(&one);
+            CPU_SET(sched_getcpu(), &one);
+            sched_setaffinity(0, sizeof(one), &one);
+            CThreadPool();
+        }).join();
+        std::exit(CThreadPool().WorkerCount() == testing::UsableProcessors() ? 0 : 1);
+    };
+    EXPECT_EXIT(countAndExit(), ::testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
