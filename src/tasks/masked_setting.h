@@ -45,8 +45,9 @@ bool AmountsHaveNoEffect(const std::vector<Entry>& entries, int32_t nLimit, Memb
 }
 
 // Entry is what the setting keeps of each mask. The host's own entries are kept and returned whole, of others
-// only the fields in Parameters(), which lists the fields of an entry here. Without a Parameters() of its own
-// the class uses that of Entry. A class whose record has no `entries` replaces ReadRecord and WriteRecord.
+// only the fields in Parameters(), which lists the fields of an entry here; CopyEntry can say otherwise.
+// Without a Parameters() of its own the class uses that of Entry. A class whose record has no `entries`
+// replaces ReadRecord and WriteRecord.
 template <class Self, auto kRecord, TaskID kTask, class Entry = detail::HostEntry<kRecord>>
 struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kTask> {
     using typename MaskedSetting::Setting::Record;
@@ -67,7 +68,7 @@ struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kTask> {
             } else {
                 this->AddMask({record.nMaskType[i], record.nMaskID[i]});
             }
-            CopyEntry(vecMaskSetting.emplace_back(), record.entries[i]);
+            Self::CopyEntry(vecMaskSetting.emplace_back(), record.entries[i]);
         }
     }
 
@@ -75,14 +76,10 @@ struct MaskedSetting : Setting<Self, CBaseMaskSettingArray, kRecord, kTask> {
         record.nCount = static_cast<int32_t>(std::min<size_t>(vecMaskSetting.size(), kMaxTaskMasks));
         for (int32_t i = 0; i < record.nCount; ++i) {
             if (Self::kOwnsEntries) record.entries[i] = {};
-            CopyEntry(record.entries[i], vecMaskSetting[i]);
-            if constexpr (detail::HasMask<Entry>) continue;  // that was the mask too, as the host sent it
-            const MaskRef& mask = this->vecMasks[i];
-            if constexpr (detail::HasMask<HostEntry>) {
-                record.entries[i].mask = mask;
-            } else {
-                record.nMaskType[i] = mask.nMaskType;
-                record.nMaskID[i] = mask.nMaskID;
+            Self::CopyEntry(record.entries[i], vecMaskSetting[i]);
+            if constexpr (!detail::HasMask<HostEntry>) {  // else that was the mask too, as the host sent it
+                record.nMaskType[i] = this->vecMasks[i].nMaskType;
+                record.nMaskID[i] = this->vecMasks[i].nMaskID;
             }
         }
     }

@@ -79,10 +79,10 @@ void ClearPadding(auto&) {}
 constexpr MaskRef kTestMasks[3] = {{TASK_BRUSH, 5}, {TASK_GRADIENT, 6}, {TASK_SELECTION, 7}};
 constexpr MaskRef kMappedMasks[3] = {{MASK_TYPE_BRUSH, 5}, {MASK_TYPE_GRADIENT, 6}, {MASK_TYPE_SELECTION, 7}};
 
-// Its entries are the host's own, with their masks.
-template <class T>
-concept KeepsMasksAsSent = requires(T& setting) {
-    setting.vecMaskSetting[0].mask;
+// Masks that stand in the host's entries come back as it sent them, others by their MaskType.
+template <class Record>
+concept HasMasksInEntries = requires(Record& record) {
+    record.entries[0].mask;
 };
 
 // Returns how many masks the record names.
@@ -166,7 +166,8 @@ void ExpectSettingWorks(SettingBytes expected, const std::function<void(TrTaskIn
     }
 
     if constexpr (kHasRecord) {
-        constexpr bool kMapped = std::derived_from<T, CBaseMaskSettingArray> && !detail::KeepsMasksAsSent<T>;
+        constexpr bool kMapped =
+            std::derived_from<T, CBaseMaskSettingArray> && !detail::HasMasksInEntries<typename T::Record>;
         if (SUCCEEDED(hr))
             detail::SetMasks(answer.*T::kHostRecord, kMapped ? detail::kMappedMasks : detail::kTestMasks);
         EXPECT_EQ(detail::BytesOf(answer), received) << "masks";

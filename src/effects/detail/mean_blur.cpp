@@ -16,9 +16,9 @@ int32_t CBlurControl::GetBlurRadius(int32_t nImgWidth, int32_t nImgHeight, doubl
 }
 
 int32_t CBlurControl::GetNeighborSize(int32_t nImgWidth, int32_t nImgHeight,
-                                      std::span<const CMaskBlurSetting> settings) {
+                                      std::span<const BlurMaskSetting> settings) {
     int64_t nMargin = 0;
-    for (const CMaskBlurSetting& setting : settings)
+    for (const BlurMaskSetting& setting : settings)
         nMargin += 2 * GetBlurRadius(nImgWidth, nImgHeight, setting.dAmount);
     return static_cast<int32_t>(std::min<int64_t>(nMargin, std::max(nImgWidth, nImgHeight)));
 }
@@ -44,7 +44,7 @@ HRESULT CBlurControl::ApplyBlur(const PixelBuffer& picture, const PixelBuffer& b
 }
 
 HRESULT CBlurControl::BlurUnderMasks(const PixelBuffer& block, const MVRECT& rectWanted, int32_t nImgWidth,
-                                     int32_t nImgHeight, std::span<const CMaskBlurSetting> settings,
+                                     int32_t nImgHeight, std::span<const BlurMaskSetting> settings,
                                      std::span<const MaskView> masks) {
     CHECK_HR(CheckMasks(masks, settings.size(), block));
     for (size_t i = 0; i < masks.size(); ++i) {
@@ -68,10 +68,10 @@ HRESULT CBlurControl::BlurUnderMasks(const PixelBuffer& block, const MVRECT& rec
 
 namespace {
 
-std::span<const CMaskBlurSetting> EntriesOf(const CMaskBlurSetting& setting) {
-    return {&setting, 1};
+std::vector<BlurMaskSetting> EntriesOf(const CMaskBlurSetting& setting) {
+    return {{.dAmount = setting.dAmount}};
 }
-std::span<const CMaskBlurSetting> EntriesOf(const CMaskBlurSettingArray& setting) {
+const std::vector<BlurMaskSetting>& EntriesOf(const CMaskBlurSettingArray& setting) {
     return setting.vecMaskSetting;
 }
 

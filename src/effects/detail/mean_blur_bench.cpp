@@ -13,8 +13,7 @@ void MeanBlur(benchmark::State& state) {
     const PixelBuffer block = testing::BufferOf(picture.View());
     const TestMask full(block.nWidth, block.nHeight, 4096, 4096);
     const MaskView mask = full.View();
-    CMaskBlurSetting setting;
-    setting.dAmount = static_cast<double>(state.range(0));
+    const BlurMaskSetting setting{.dAmount = static_cast<double>(state.range(0))};
     const auto blur = [&] {
         return CBlurControl::BlurUnderMasks(block, block.Rect(), block.nWidth, block.nHeight, {&setting, 1},
                                             {&mask, 1});

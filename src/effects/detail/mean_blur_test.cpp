@@ -18,8 +18,7 @@ TEST(MeanBlur, MasksMustCoverTheBlockAndEndAtTheirMaximum) {
         std::vector<uint16_t> samples(kSide * kSide * 4, 1000);
         samples[0] = 60000;
         const PixelBuffer block = testing::BufferOf({samples.data(), kSide, kSide, kSide * 4, 4});
-        CMaskBlurSetting settings[2];
-        settings[0].dAmount = settings[1].dAmount = 100;
+        const BlurMaskSetting settings[] = {{.dAmount = 100}, {.dAmount = 100}};
         const TestMask full(kSide, kSide, 255, 255);
         const MaskView masks[] = {full.View(), mask.View()};
         EXPECT_EQ(CBlurControl::BlurUnderMasks(block, block.Rect(), 200, 200, settings, masks), hr);
