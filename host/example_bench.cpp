@@ -39,7 +39,6 @@ const Pictures& PicturesOf(const Sample& sample) {
 // the blocks, such as the crop, leave no record.
 double TaskSeconds(const Editor& editor) {
     std::vector<PerformanceRecord> records;
-    g_PerformanceCenter.GetRecordCount(editor.ImageID(), editor.BufferID());
     g_PerformanceCenter.GetRecords(editor.ImageID(), editor.BufferID(), records);
     double seconds = 0;
     for (const PerformanceRecord& record : records) {

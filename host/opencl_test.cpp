@@ -192,7 +192,6 @@ TEST_F(OpenCLRender, NamesItsRecords) {
     SetProperty(desk.Engine(), PROPERTY_PERFORMANCE, 0);
 
     std::vector<PerformanceRecord> records;
-    g_PerformanceCenter.GetRecordCount(desk[kFull].ImageID(), kFull);
     g_PerformanceCenter.GetRecords(desk[kFull].ImageID(), kFull, records);
     std::set<std::string> names;
     for (const PerformanceRecord& record : records) names.insert(record.name);

@@ -179,7 +179,6 @@ std::map<std::string, double> TimeSteps(Session& session, Render render) {
     render();
     s_lEnablePerf = 0;
     std::vector<PerformanceRecord> records;
-    g_PerformanceCenter.GetRecordCount(0, 0);
     g_PerformanceCenter.GetRecords(0, 0, records);
     std::map<std::string, double> steps;
     for (const PerformanceRecord& record : records) {

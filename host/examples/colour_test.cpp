@@ -238,7 +238,6 @@ TEST_F(Colour, AChangeBehindATaskDoesNotRunItAgain) {
             e.Push(TASK_HUE_SHIFT);
             m_photo.desk.Render(kFull);
             std::vector<PerformanceRecord> records;
-            g_PerformanceCenter.GetRecordCount(e.ImageID(), e.BufferID());
             g_PerformanceCenter.GetRecords(e.ImageID(), e.BufferID(), records);
             return std::ranges::any_of(records, [&](const PerformanceRecord& record) {
                 return record.nCategory == PERFORMANCE_TASK_4 && record.name == GetTaskName(id);

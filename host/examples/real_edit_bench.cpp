@@ -92,7 +92,6 @@ public:
         change();
         double rest = platform::Seconds() - start;
         std::vector<PerformanceRecord> records;
-        g_PerformanceCenter.GetRecordCount(m_editor.ImageID(), m_editor.BufferID());
         g_PerformanceCenter.GetRecords(m_editor.ImageID(), m_editor.BufferID(), records);
         SetProperty(*m_engine, PROPERTY_PERFORMANCE, 0);
         for (const PerformanceRecord& record : records) {

@@ -92,7 +92,6 @@ TEST(SelectionRender, OnlyAChangedSelectionRunsItsTaskAgain) {
         e.Push(TASK_SATURATION);
         EXPECT_EQ(nExpand > 0, GreenAt(square.desk.Render(kFull), 95, 150) > 20000);
         std::vector<PerformanceRecord> records;
-        g_PerformanceCenter.GetRecordCount(e.ImageID(), e.BufferID());
         g_PerformanceCenter.GetRecords(e.ImageID(), e.BufferID(), records);
         return std::ranges::any_of(records, [](const PerformanceRecord& record) {
             return record.nCategory == PERFORMANCE_TASK_4 && record.name == GetTaskName(TASK_EXPOSURE_MASK);

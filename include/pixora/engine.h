@@ -365,7 +365,8 @@ public:
     //
     // Places of spots and objects are those of the unwarped picture, so a host shows it without its warps
     // while the user places them. Objects lie above all spots. Masks, analyses and mended red eyes do not
-    // follow a warp: red eyes are found on the warped picture, and anew after a push across an eye.
+    // follow a warp. Red eyes are found on the picture with its warps and larger eyes: where either changes
+    // an eye that was mended, the host has it found anew.
     //
     // Face tasks are pushed for each render, like the output, and leave the list whatever it answers. They
     // work on the unedited picture, and cost nothing while they stay the same. A render answers E_FAIL for a

@@ -372,7 +372,7 @@ struct NoiseSetting {
     int32_t nCDetail = 0;  // of blotches of all sizes
     int32_t nCHostValue2 = 0;
     int32_t nCFilterType = 4;
-    float resize_ratio = 1.0f;  // set by the engine to the scale of the buffer
+    float resize_ratio = 1.0f;  // send 1: on a buffer of another size the engine puts its scale here
     int32_t raw_iso_speed = 0;  // ISO speed of a raw picture, 0 if unknown
     uint8_t byReserved[16] = {};
 };

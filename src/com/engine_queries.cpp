@@ -128,14 +128,14 @@ HRESULT CPixora::Query_PerformanceInfo(int32_t lImageID, int32_t lBufferID, uint
     if (!s_lEnablePerf) return S_FALSE;
     CHECK_PTR(pnCount);
     const auto copy = [&](CImage*) {
-        uint32_t nCount = g_PerformanceCenter.GetRecordCount(lImageID, lBufferID);
-        if (pRecords) {
-            std::vector<PerformanceRecord> records;
-            g_PerformanceCenter.GetRecords(lImageID, lBufferID, records);
-            nCount = std::min(*pnCount, static_cast<uint32_t>(records.size()));
-            std::copy_n(records.begin(), nCount, pRecords);
+        if (!pRecords) {
+            *pnCount = g_PerformanceCenter.GetRecordCount(lImageID, lBufferID);
+            return S_OK;
         }
-        *pnCount = nCount;
+        std::vector<PerformanceRecord> records;
+        g_PerformanceCenter.GetRecords(lImageID, lBufferID, records);
+        *pnCount = std::min(*pnCount, static_cast<uint32_t>(records.size()));
+        std::copy_n(records.begin(), *pnCount, pRecords);
         return S_OK;
     };
     const HostCall call(__func__);

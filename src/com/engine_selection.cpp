@@ -309,7 +309,7 @@ HRESULT CPixora::AlphaMatting_End() {
 }
 
 HRESULT CPixora::AlphaMatting_Op5(int32_t eMode) {
-    CHECK_HR(m_SelectionHandler->alphaMatting.Guard());
+    CHECK_HR(m_SelectionHandler->alphaMatting.RequireOpen());
     if (eMode < MATTING_REPLACE || eMode > MATTING_INTERSECT) return E_INVALIDARG;
     return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op5, eMode);
 }
@@ -348,7 +348,7 @@ HRESULT CPixora::AlphaMatting_Op12(float fOpacity) {
 }
 
 HRESULT CPixora::AlphaMatting_Op13(float fShare, const BufferData* pBase, const BufferData* pMixed) {
-    CHECK_HR(m_SelectionHandler->alphaMatting.Guard());
+    CHECK_HR(m_SelectionHandler->alphaMatting.RequireOpen());
     OrvinRegion base, mixed;
     CHECK_HR(GetOrvinRegion(OrNone(pBase), base));
     CHECK_HR(GetOrvinRegion(OrNone(pMixed), mixed));

@@ -52,8 +52,8 @@ double Hue(const double* rgb, const Extent& extent) {
 }  // namespace
 
 CRGBColorContext::CRGBColorContext(double xr, double yr, double xg, double yg, double xb, double yb,
-                                   double xw, double yw, int32_t nGammaMode)
-    : m_nGammaMode(nGammaMode) {
+                                   double xw, double yw, GammaMode eGammaMode)
+    : m_eGammaMode(eGammaMode) {
     // The white point's weights in the triangle of the primaries.
     const double area = (yg - yb) * (xr - xb) - (xg - xb) * (yr - yb);
     const double red = ((yg - yb) * (xw - xb) - (xg - xb) * (yw - yb)) / area;
@@ -77,7 +77,7 @@ HRESULT CRGBColorContext::m_fnLinearToGammaPower(const double* linearRGB, double
     CHECK_PTR(linearRGB);
     CHECK_PTR(gammaRGB);
     ForEachChannel(linearRGB, gammaRGB,
-                   [&](double x) { return m_nGammaMode == 2 ? std::pow(x, 1 / kPower) : x; });
+                   [&](double x) { return m_eGammaMode == GammaMode::Power ? std::pow(x, 1 / kPower) : x; });
     return S_OK;
 }
 
@@ -89,7 +89,7 @@ HRESULT CRGBColorContext::m_fnGammaToLinearPower(const double* gammaRGB, double*
     CHECK_PTR(gammaRGB);
     CHECK_PTR(linearRGB);
     ForEachChannel(gammaRGB, linearRGB,
-                   [&](double v) { return m_nGammaMode == 2 ? std::pow(v, kPower) : v; });
+                   [&](double v) { return m_eGammaMode == GammaMode::Power ? std::pow(v, kPower) : v; });
     return S_OK;
 }
 
@@ -288,11 +288,11 @@ void CRGBColorContext::HSLSaturationToRGB(int32_t H, int32_t S, int32_t L, uint8
     B = channel(int64_t{H} - kThird);
 }
 
-CSRGBColorContext::CSRGBColorContext(int32_t nGammaMode)
-    : CRGBColorContext(0.64, 0.33, 0.3, 0.6, 0.15, 0.06, 0.3127, 0.329, nGammaMode) {}
+CSRGBColorContext::CSRGBColorContext(GammaMode eGammaMode)
+    : CRGBColorContext(0.64, 0.33, 0.3, 0.6, 0.15, 0.06, 0.3127, 0.329, eGammaMode) {}
 
 HRESULT CSRGBColorContext::LinearToGamma(const double* linearRGB, double* gammaRGB) const {
-    if (m_nGammaMode != 0) return m_fnLinearToGammaPower(linearRGB, gammaRGB);
+    if (m_eGammaMode != GammaMode::SRGB) return m_fnLinearToGammaPower(linearRGB, gammaRGB);
     CHECK_PTR(linearRGB);
     CHECK_PTR(gammaRGB);
     ForEachChannel(linearRGB, gammaRGB, [](double x) {
@@ -302,7 +302,7 @@ HRESULT CSRGBColorContext::LinearToGamma(const double* linearRGB, double* gammaR
 }
 
 HRESULT CSRGBColorContext::GammaToLinear(const double* gammaRGB, double* linearRGB) const {
-    if (m_nGammaMode != 0) return m_fnGammaToLinearPower(gammaRGB, linearRGB);
+    if (m_eGammaMode != GammaMode::SRGB) return m_fnGammaToLinearPower(gammaRGB, linearRGB);
     CHECK_PTR(gammaRGB);
     CHECK_PTR(linearRGB);
     ForEachChannel(gammaRGB, linearRGB,

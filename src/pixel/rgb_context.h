@@ -6,16 +6,20 @@
 
 namespace pixora {
 
+enum class GammaMode {
+    SRGB,  // a curve that only CSRGBColorContext has; elsewhere values are linear
+    Linear,
+    Power,  // exponent 563/256
+};
+
 // One RGB colour space, given by its primaries, its white point and its transfer curve, and the way of single
 // colours between it and XYZ, luminance, YUV, HSL, HSV and L*a*b*. Colours are three doubles in the order of
 // their names; E_POINTER for a null pointer. Effects use neither HSL nor HSV from here, but the integer
 // HSV of hsv.h.
 class CRGBColorContext {
 public:
-    // Gamma mode 2 is a power curve with exponent 563/256. 0 is the sRGB curve, which only CSRGBColorContext
-    // has; otherwise values are linear.
     CRGBColorContext(double xr, double yr, double xg, double yg, double xb, double yb, double xw, double yw,
-                     int32_t nGammaMode);
+                     GammaMode eGammaMode);
     virtual ~CRGBColorContext() = default;
 
     virtual HRESULT LinearToGamma(const double* linearRGB, double* gammaRGB) const;
@@ -50,7 +54,7 @@ public:
     void HSLSaturationToRGB(int32_t H, int32_t S, int32_t L, uint8_t& R, uint8_t& G, uint8_t& B) const;
 
 protected:
-    int32_t m_nGammaMode;
+    GammaMode m_eGammaMode;
 
 private:
     double m_dRGBToXYZ[9];
@@ -59,7 +63,7 @@ private:
 
 class CSRGBColorContext final : public CRGBColorContext {
 public:
-    explicit CSRGBColorContext(int32_t nGammaMode);
+    explicit CSRGBColorContext(GammaMode eGammaMode);
     HRESULT LinearToGamma(const double* linearRGB, double* gammaRGB) const override;
     HRESULT GammaToLinear(const double* gammaRGB, double* linearRGB) const override;
 };

@@ -19,7 +19,7 @@ void ExpectNear(const Colour& expected, const Colour& actual, double tolerance) 
 }
 
 TEST(RGBContext, MatricesOfSRGB) {
-    const CSRGBColorContext context(1);
+    const CSRGBColorContext context(GammaMode::Linear);
     // IEC 61966-2-1.
     const double expected[] = {0.4124, 0.3576, 0.1805, 0.2126, 0.7152, 0.0722, 0.0193, 0.1192, 0.9505};
     double toXYZ[9], toRGB[9], product[9];
@@ -44,7 +44,7 @@ TEST(RGBContext, MatricesOfSRGB) {
 }
 
 TEST(RGBContext, TransferCurves) {
-    const CSRGBColorContext sRGB(0), linear(1), power(2);
+    const CSRGBColorContext sRGB(GammaMode::SRGB), linear(GammaMode::Linear), power(GammaMode::Power);
     struct Case {
         const CSRGBColorContext& context;
         double encoded, decoded;
@@ -85,7 +85,7 @@ TEST(RGBContext, KnownColours) {
         {&CRGBColorContext::RGBToLAB, {255, 0, 0}, 255, {53.24, 80.09, 67.20}, 0.05},
         {&CRGBColorContext::LABToRGB, {50, 300, 250}, 255, {255, 0, 0}},
     };
-    const CSRGBColorContext context(1);
+    const CSRGBColorContext context(GammaMode::Linear);
     for (const Case& c : cases) {
         SCOPED_TRACE(&c - cases);
         Colour out;
@@ -95,7 +95,7 @@ TEST(RGBContext, KnownColours) {
 }
 
 TEST(RGBContext, ColoursComeBack) {
-    const CSRGBColorContext context(1);
+    const CSRGBColorContext context(GammaMode::Linear);
     std::minstd_rand random(1);
     for (int i = 0; i < 1000; ++i) {
         Colour rgb, other, back;
@@ -113,7 +113,7 @@ TEST(RGBContext, ColoursComeBack) {
 }
 
 TEST(RGBContext, Every8BitColourSurvivesIntegerHSL) {
-    const CSRGBColorContext context(1);
+    const CSRGBColorContext context(GammaMode::Linear);
     int32_t changed = 0;
     for (int32_t colour = 0; colour < 1 << 24; colour += testing::kSanitized ? 17 : 1) {
         const uint8_t red = colour >> 16, green = colour >> 8 & 255, blue = colour & 255;

@@ -66,7 +66,7 @@ struct CSetRedeyeRecovery final : EffectTask<CRedEyeRecover, CRedEyeRecoverySett
 
 EyeLuminance::EyeLuminance() {
     double matrix[9];
-    CSRGBColorContext(1).GetRGBToXYZMatrix(matrix);
+    CSRGBColorContext(GammaMode::Linear).GetRGBToXYZMatrix(matrix);
     std::copy_n(matrix + 3, 3, m_dWeights);
 }
 

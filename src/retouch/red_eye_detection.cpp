@@ -240,7 +240,7 @@ int32_t LabelAround(const HighlightRect& highlight, const Map<int32_t>& labels) 
     return nLabel;
 }
 
-HRESULT DetectOstra(const HostRows& eye, Pupil& pupil) {
+HRESULT DetectByCatchLight(const HostRows& eye, Pupil& pupil) {
     Map<int32_t> labels(eye.Rect());
     Patches highlights;
     CHECK_HR(FindHighlights(eye, labels, highlights));
@@ -266,7 +266,7 @@ HRESULT DetectOstra(const HostRows& eye, Pupil& pupil) {
 
 // Marks where the eye map is lowest, and answers how far its values lie apart.
 double MarkLowChroma(const HostRows& eye, Map<uint8_t>& marks) {
-    const CSRGBColorContext context(1);
+    const CSRGBColorContext context(GammaMode::Linear);
     const double b = eye.nChannelBoundary;
     Map<int32_t> levels(eye.Rect());
     std::array<size_t, 256> counts{};
@@ -296,7 +296,7 @@ double MarkLowChroma(const HostRows& eye, Map<uint8_t>& marks) {
     return highest - lowest;
 }
 
-HRESULT DetectHyBrid(const HostRows& eye, Pupil& pupil) {
+HRESULT DetectByColour(const HostRows& eye, Pupil& pupil) {
     Map<uint8_t> marks(eye.Rect());
     const double spread = MarkLowChroma(eye, marks);
     Map<int32_t> labels(eye.Rect());
@@ -427,8 +427,8 @@ HRESULT CRedEyeDetect::RedEyeDetection(const HostRows& source, const CropRegion&
     }
     const MVRECT rect = Moved({0, 0, region.nWidth, region.nHeight}, region.nLeft, region.nTop);
     Pupil pupil;
-    const bool bFound = !bEyeOnly && (Try("m_fnRedEyeDetectOstra", DetectOstra, source, rect, pupil) ||
-                                      Try("m_fnRedEyeDetectHyBrid", DetectHyBrid, source, rect, pupil));
+    const bool bFound = !bEyeOnly && (Try("m_fnRedEyeDetectOstra", DetectByCatchLight, source, rect, pupil) ||
+                                      Try("m_fnRedEyeDetectHyBrid", DetectByColour, source, rect, pupil));
     if (!bFound) CHECK_HR(EyeDetect(source, region, pupil));
 
     result = {.nCx = pupil.nCx,

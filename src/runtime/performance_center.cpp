@@ -27,7 +27,7 @@ HRESULT CPerformanceCenter::AddRecord(uint32_t category, std::string_view name, 
     std::ranges::copy(name, record.name);
     record.dSeconds = seconds;
     record.nCategory = category;
-    m_entries[m_current].records.push_back(record);
+    m_records[m_current].push_back(record);
     m_bKeepDetection |= keep;
     return S_OK;
 }
@@ -35,9 +35,9 @@ HRESULT CPerformanceCenter::AddRecord(uint32_t category, std::string_view name, 
 HRESULT CPerformanceCenter::Flush() {
     std::lock_guard lock(m_lock);
     if (!m_bEnabled) return E_FAIL;
-    const auto entry = m_entries.find(m_current);
-    if (entry == m_entries.end()) return S_OK;
-    auto& records = entry->second.records;
+    const auto entry = m_records.find(m_current);
+    if (entry == m_records.end()) return S_OK;
+    auto& records = entry->second;
     const auto isDetection = [](const auto& record) { return record.nCategory == PERFORMANCE_DETECTION; };
     const auto last = std::find_if(records.rbegin(), records.rend(), isDetection);
     if (m_bKeepDetection && last != records.rend()) {
@@ -50,19 +50,15 @@ HRESULT CPerformanceCenter::Flush() {
 
 uint32_t CPerformanceCenter::GetRecordCount(int32_t imageID, int32_t bufferID) {
     std::lock_guard lock(m_lock);
-    const auto entry = m_entries.find({imageID, bufferID});
-    if (entry == m_entries.end()) return 0;
-    entry->second.nAnswered = entry->second.records.size();
-    return static_cast<uint32_t>(entry->second.nAnswered);
+    const auto entry = m_records.find({imageID, bufferID});
+    return entry == m_records.end() ? 0 : static_cast<uint32_t>(entry->second.size());
 }
 
 void CPerformanceCenter::GetRecords(int32_t imageID, int32_t bufferID,
                                     std::vector<PerformanceRecord>& records) {
     std::lock_guard lock(m_lock);
-    const auto entry = m_entries.find({imageID, bufferID});
-    if (entry == m_entries.end()) return;
-    const auto& all = entry->second.records;
-    records.assign(all.begin(), all.begin() + std::min(all.size(), entry->second.nAnswered));
+    const auto entry = m_records.find({imageID, bufferID});
+    if (entry != m_records.end()) records = entry->second;
 }
 
 }  // namespace pixora

@@ -29,19 +29,14 @@ public:
 
     uint32_t GetRecordCount(int32_t imageID, int32_t bufferID);
 
-    // At most as many as GetRecordCount last answered for the buffer, because the host sized its array by
-    // that. A buffer that never had records leaves `records` as it is.
+    // A buffer that never had records leaves `records` as it is.
     void GetRecords(int32_t imageID, int32_t bufferID, std::vector<PerformanceRecord>& records);
 
 private:
     using Key = std::pair<int32_t, int32_t>;  // image, buffer
-    struct Entry {
-        std::vector<PerformanceRecord> records;
-        size_t nAnswered = 0;
-    };
 
     std::mutex m_lock;
-    std::map<Key, Entry> m_entries;
+    std::map<Key, std::vector<PerformanceRecord>> m_records;
     Key m_current{-1, -1};
     bool m_bEnabled = false;
     bool m_bKeepDetection = false;

@@ -20,19 +20,19 @@ public:
     void Close() { m_pObject.reset(); }
 
     // E_POINTER while the tool is closed.
-    HRESULT Guard() const { return IsOpen() ? S_OK : MissingPointer(m_szName); }
+    HRESULT RequireOpen() const { return IsOpen() ? S_OK : MissingPointer(m_szName); }
 
     HRESULT Open() {
         if (IsOpen()) return S_OK;
         return Guarded([&] {
             if (const auto pLoader = g_OrvinLoaderPtr.Get()) (*pLoader.*kCreate)(m_pObject);
-            return Guard();
+            return RequireOpen();
         });
     }
 
     template <class... Parameters, class... Arguments>
     HRESULT Call(HRESULT (Interface::*operation)(Parameters...), Arguments&&... arguments) {
-        return IsOpen() ? (*m_pObject.*operation)(std::forward<Arguments>(arguments)...) : Guard();
+        return IsOpen() ? (*m_pObject.*operation)(std::forward<Arguments>(arguments)...) : RequireOpen();
     }
 
     // For a closed tool, which a failure leaves closed.
@@ -45,7 +45,7 @@ public:
     }
 
     HRESULT End() {
-        if (!IsOpen()) return Guard();
+        if (!IsOpen()) return RequireOpen();
         LOG_HR(m_pObject->End());
         Close();
         return S_OK;

@@ -12,8 +12,8 @@ struct GaussianBlurParam {
     float fSigma = -1.0f;  // standard deviation; -1 derives it from the radius
 };
 
-// A blur of whole buffers that engines can exchange. Strides count samples.
-// What a blur does not offer answers E_NOTIMPL.
+// What the blurs of whole buffers have in common. Strides count samples. What a blur does not offer answers
+// E_NOTIMPL.
 class CBlurStrategy {
 public:
     virtual ~CBlurStrategy() = default;

@@ -10,7 +10,7 @@ namespace {
 
 using PixelRule = void (*)(const RuleTable& table, const uint16_t* in, uint16_t* out);
 
-const CSRGBColorContext kContext(1);
+const CSRGBColorContext kContext(GammaMode::Linear);
 
 int32_t Rounded(double value, int32_t nBoundary) {
     return std::clamp(Round(value), 0, nBoundary);

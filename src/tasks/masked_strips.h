@@ -21,7 +21,7 @@ HRESULT NeedsWorkingSpace(const PixelBuffer& picture);
 // ones.
 enum class ShareRounding {
     TowardsZero,   // after a half is added, so a full mask gives -99 of -100
-    Down,          // after a half is added
+    Down,          // after a half is added, so a full mask gives -100 of -100: no saturation is left
     AwayFromZero,  // halves, as for positive ones
     None,
 };

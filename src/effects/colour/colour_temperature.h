@@ -70,7 +70,7 @@ private:
     // How much of each cone response to add or take between two lights.
     virtual void GetConeGain(const double* source, const double* target, double* dConeGain) const = 0;
 
-    const CSRGBColorContext m_RGBColorContext{0};
+    const CSRGBColorContext m_RGBColorContext{GammaMode::SRGB};
 };
 
 }  // namespace pixora

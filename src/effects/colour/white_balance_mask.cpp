@@ -50,7 +50,7 @@ public:
     }
 
     const int32_t nBoundary;
-    const CSRGBColorContext context{1};  // linear
+    const CSRGBColorContext context{GammaMode::Linear};
 
 private:
     static constexpr int32_t kSteps = 10;  // of linear light for each level

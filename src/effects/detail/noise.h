@@ -32,7 +32,7 @@ struct CNoiseSetting final
     int32_t nCDetail = 0;  // 0..100
     int32_t nCHostValue2 = 0;
     int32_t nCFilterType = 4;
-    float resize_ratio = 1.0f;  // scale of the buffer
+    float resize_ratio = 1.0f;  // scale of the buffer; at full size what the host sent
     int32_t raw_iso_speed = 0;  // ISO speed of a raw picture, 0 if unknown
 
     bool IsNoEffect() const override { return nLAmount <= 0 && nCAmount <= 0; }
@@ -72,7 +72,7 @@ struct CMaskNoiseSettingArray final
         return static_cast<int32_t>(std::ranges::count(vecMaskSetting, false, &CNoiseSetting::IsNoEffect));
     }
 
-    // Masks are denoised by the library whatever the filters say, and the scale is the engine's.
+    // Masks are denoised by the library whatever the filters say, and the scale is 1 or the engine's.
     bool HasSameParameters(const CMaskNoiseSettingArray& other) const {
         return HasSameEntries(other, [](const CNoiseSetting& a, CNoiseSetting b) {
             b.nLFilterType = a.nLFilterType;

@@ -41,7 +41,7 @@ protected:
     void WriteYUV(const Colour& YUV, int32_t nBoundary, double dRounding, uint16_t* pixel) const;
 
 private:
-    CSRGBColorContext m_context{1};
+    CSRGBColorContext m_context{GammaMode::Linear};
 };
 
 // Pulls luminance towards its local mean, the more the flatter a place is beside its surroundings.

@@ -8,7 +8,6 @@
 namespace pixora {
 namespace {
 
-constexpr int32_t kLinear = 1;  // gamma mode
 constexpr int32_t kEightBits = 255;
 
 HRESULT TakeLuma(const RegionPart& part, Plane<const uint16_t> pixels, Plane<uint16_t> luma,
@@ -41,7 +40,7 @@ void LumiStrip::Read(const uint16_t* pPixels, int32_t nCount, int32_t nBoundary)
         g_LABColorContext.RGBToLABRow(pPixels, luma, chroma1, chroma2, nCount);
         return;
     }
-    const CSRGBColorContext context(kLinear);
+    const CSRGBColorContext context(GammaMode::Linear);
     for (int32_t i = 0; i < nCount; ++i, pPixels += 4) {
         const double rgb[] = {double(pPixels[2]), double(pPixels[1]), double(pPixels[0])};
         double yuv[3];
@@ -57,7 +56,7 @@ void LumiStrip::Write(uint16_t* pPixels, int32_t nCount, int32_t nBoundary) cons
         g_LABColorContext.LABToRGBRow(luma, chroma1, chroma2, pPixels, nCount);
         return;
     }
-    const CSRGBColorContext context(kLinear);
+    const CSRGBColorContext context(GammaMode::Linear);
     for (int32_t i = 0; i < nCount; ++i, pPixels += 4) {
         const double yuv[] = {double(luma[i]), double(chroma1[i]), double(chroma2[i])};
         double rgb[3];

@@ -42,7 +42,7 @@ private:
     HRESULT Saturate8Bit(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
                          int32_t nSaturation) const;
 
-    const CSRGBColorContext m_RGBColorContext{1};
+    const CSRGBColorContext m_RGBColorContext{GammaMode::Linear};
     const CLUVColorContext m_LUVColorContext;
 };
 

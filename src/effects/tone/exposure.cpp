@@ -73,16 +73,15 @@ namespace {
 
 // Checks the whole call, so that a refused one has written nothing.
 template <class Unit>
-HRESULT Prepare(const PixelBuffer& input, const PixelBuffer& output, const ExposureAmounts& amounts,
+HRESULT Prepare(const PixelBuffer& input, const PixelBuffer& output, std::span<const double> amounts,
                 std::span<const MaskView> masks, MaskedExposure<Unit>& exposure) {
     CHECK_PTR(input.pBuffer);
     CHECK_PTR(output.pBuffer);
     if (input.eColorSpace != ROMMRGB_SPACE) return E_FAIL;
-    if (masks.size() != amounts.masks.size()) return E_INVALIDARG;
-    exposure.everywhere = Unit::Everywhere(amounts.dEverywhere);
+    if (masks.size() != amounts.size()) return E_INVALIDARG;
     for (size_t i = 0; i < masks.size(); ++i) {
         CHECK_HR(CheckMask(masks[i], input));
-        const double dEV = amounts.masks[i];
+        const double dEV = amounts[i];
         if (masks[i].pBuffer && dEV != 0.0) exposure.layers.push_back({masks[i], Unit::OfMask(dEV)});
     }
     return S_OK;
@@ -102,19 +101,17 @@ HRESULT MakeTable(double dEverywhere, Data& data) {
 template <class Unit>
 HRESULT Expose(const PixelBuffer& input, const PixelBuffer& output, const MaskedExposure<Unit>& exposure,
                const CEvenExposureData& data) {
-    const bool bHasTable = data.dEverywhere && Unit::Everywhere(*data.dEverywhere) == exposure.everywhere;
-    if (exposure.layers.empty() && bHasTable) {
+    if (exposure.layers.empty()) {
         return RegionKernel<Split::Rows, INSTRUCTION_SETS(ExposeEvenly)>::Run(input.View(), output.View(),
                                                                               data.table);
     }
-    return ChangeStrips<INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>(input, output, exposure,
-                                                                    bHasTable ? &data.table : nullptr);
+    return ChangeStrips<INSTRUCTION_SETS(ExposeThroughMasks<Unit>)>(input, output, exposure, data.table);
 }
 
 template <class Unit, class Data>
-HRESULT PrepareAndExpose(const PixelBuffer& input, const PixelBuffer& output, const ExposureAmounts& amounts,
+HRESULT PrepareAndExpose(const PixelBuffer& input, const PixelBuffer& output, std::span<const double> amounts,
                          std::span<const MaskView> masks, const Data& data) {
-    MaskedExposure<Unit> exposure{*data.pTables};
+    MaskedExposure<Unit> exposure{*data.pTables, Unit::Everywhere(data.dEverywhere)};
     CHECK_HR(Prepare(input, output, amounts, masks, exposure));
     return Expose(input, output, exposure, data);
 }
@@ -132,7 +129,7 @@ HRESULT CMaskExposureAdjuster6::GenerateEffectData(const CCameraCorrectExpSettin
 }
 
 HRESULT CMaskExposureAdjuster6::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                                               const ExposureAmounts& amounts,
+                                               std::span<const double> amounts,
                                                std::span<const MaskView> masks,
                                                const CExposureData& data) const {
     return PrepareAndExpose<Thousandths>(input, output, amounts, masks, data);
@@ -144,7 +141,7 @@ HRESULT CMaskExposureAdjuster8::GenerateEffectData(const CExposureSetting& setti
 }
 
 HRESULT CMaskExposureAdjuster8::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                                               const ExposureAmounts& amounts,
+                                               std::span<const double> amounts,
                                                std::span<const MaskView> masks,
                                                const CExposureData8& data) const {
     return PrepareAndExpose<Stops>(input, output, amounts, masks, data);
@@ -165,15 +162,14 @@ HRESULT CMaskExposureAdjuster::GenerateEffectData(const CExposureSetting& settin
 }
 
 HRESULT CMaskExposureAdjuster::AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                                              const ExposureAmounts& amounts, std::span<const MaskView> masks,
+                                              std::span<const double> amounts,
+                                              std::span<const MaskView> masks,
                                               const CExposureData3& data) const {
+    if (data.dEverywhere >= 0.0) return PrepareAndExpose<Thousandths>(input, output, amounts, masks, data);
     MaskedExposure<Thousandths> exposure{*data.pTables};
     CHECK_HR(Prepare(input, output, amounts, masks, exposure));
-    if (!(amounts.dEverywhere < 0.0)) return Expose(input, output, exposure, data);
-
     CHECK_HR(CRGBMappingStrategy::ApplyMappingAvoidHueShift(data.darker, input, output));
     if (exposure.layers.empty()) return S_OK;
-    exposure.everywhere = 0;
     return Expose(output, output, exposure, data);
 }
 

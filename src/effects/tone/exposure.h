@@ -3,7 +3,6 @@
 #include <array>
 #include <cmath>
 #include <memory>
-#include <optional>
 #include <span>
 
 #include "effects/tone/amount_tables.h"
@@ -108,21 +107,14 @@ struct CCameraCorrectExpSetting final
     HRESULT GetTrTaskInfo(TrTaskInfo&) const override { return E_NOTIMPL; }
 };
 
-// The amounts for one call, in EV.
-struct ExposureAmounts {
-    double dEverywhere = 0.0;
-    std::span<const double> masks;  // one for each mask, on top of that
-};
-
 // What each sample becomes.
 struct ExposureTable : std::array<int32_t, 65536> {
     uint16_t nLastWithin;  // no sample up to this one becomes more than 65535
 };
 
-// The table for the setting's exposure of the whole picture. Other amounts take the slower way of the masks.
 struct CEvenExposureData : CBaseEffectData {
-    std::optional<double> dEverywhere;
-    ExposureTable table;
+    double dEverywhere = 0.0;  // EV for the whole picture
+    ExposureTable table;       // the same for each sample
 };
 
 struct CExposureData : CEvenExposureData {
@@ -139,8 +131,8 @@ struct CExposureData8 final : CEvenExposureData {
 
 // Makes a picture in the working space brighter or darker, as a whole and through masks, and keeps its hues.
 //
-// A mask has the size of the picture at least, 8 or 16 bits a sample, and gives its amount where it reaches
-// nChannelBoundary. One without samples changes nothing.
+// A mask has the size of the picture at least, 8 or 16 bits a sample, and adds its amount, in EV, where it
+// reaches nChannelBoundary. One without samples changes nothing.
 class CMaskExposureAdjuster6 : public CBaseEffect {
 public:
     using Data = CExposureData;
@@ -148,7 +140,7 @@ public:
     HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData& data) const;
     HRESULT GenerateEffectData(const CCameraCorrectExpSetting& setting, CExposureData& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                           const ExposureAmounts& amounts, std::span<const MaskView> masks,
+                           std::span<const double> amounts, std::span<const MaskView> masks,
                            const CExposureData& data) const;
 };
 
@@ -159,7 +151,7 @@ public:
 
     HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData3& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                           const ExposureAmounts& amounts, std::span<const MaskView> masks,
+                           std::span<const double> amounts, std::span<const MaskView> masks,
                            const CExposureData3& data) const;
 };
 
@@ -170,7 +162,7 @@ public:
 
     HRESULT GenerateEffectData(const CExposureSetting& setting, CExposureData8& data) const;
     HRESULT AdjustExposure(const PixelBuffer& input, const PixelBuffer& output,
-                           const ExposureAmounts& amounts, std::span<const MaskView> masks,
+                           std::span<const double> amounts, std::span<const MaskView> masks,
                            const CExposureData8& data) const;
 };
 

@@ -39,17 +39,17 @@ void Measure(benchmark::State& state, const std::vector<double>& amounts) {
     CExposureSetting setting;
     setting.dExposure = 0.5;
     engine.GenerateEffectData(setting, data);
-    bench::Measure(state, int64_t{kWidth} * kHeight, [&] {
-        engine.AdjustExposure(in, out, {0.5, amounts}, masks, data);
-    });
+    bench::Measure(state, int64_t{kWidth} * kHeight,
+                   [&] { engine.AdjustExposure(in, out, amounts, masks, data); });
 
     const MVRECT rect{3001, 2000, 3002, 2001};
-    double dSum = 0.5;
-    for (const double amount : amounts) dSum += amount * samples[size_t{2000} * kWidth + 3001] / 4095;
+    for (const double amount : amounts)
+        setting.dExposure += amount * samples[size_t{2000} * kWidth + 3001] / 4095;
+    engine.GenerateEffectData(setting, data);
     uint16_t pixel[4];
     PixelBuffer alone = in.Sub(rect);
     alone.pBuffer = pixel;
-    engine.AdjustExposure(in.Sub(rect), alone, {dSum, {}}, {}, data);
+    engine.AdjustExposure(in.Sub(rect), alone, {}, {}, data);
     for (int c = 0; c < 3; ++c) {
         if (std::abs(out.At(3001, 2000)[c] - pixel[c]) > 100) state.SkipWithError("wrong pixels");
     }

@@ -61,10 +61,10 @@ inline void StoreExposed(const int32_t* __restrict blue, const int32_t* __restri
     }
 }
 
-// Each pixel by the sum of what the masks give it. pEven, if there is one, serves where they give nothing.
+// Each pixel by the sum of what the masks give it. Where they give nothing, `even` serves.
 template <class Unit>
 void ExposeThroughMasks(const RowStrip& strip, const MaskedExposure<Unit>& exposure,
-                        const ExposureTable* pEven) {
+                        const ExposureTable& even) {
     const int32_t count = strip.count;
     StripOf<double> amounts;
     bool bCovered = false;
@@ -77,12 +77,9 @@ void ExposeThroughMasks(const RowStrip& strip, const MaskedExposure<Unit>& expos
     }
     if (!bCovered) {
         if (exposure.everywhere == 0) return;
-        if (pEven) {
-            const Plane<uint16_t> row{strip.pixels, count, 1, 0, 4};
-            ExposeEvenly({row.Rect(), row.Rect()}, row, row, *pEven);
-            return;
-        }
-        std::fill_n(amounts, count, exposure.everywhere);
+        const Plane<uint16_t> row{strip.pixels, count, 1, 0, 4};
+        ExposeEvenly({row.Rect(), row.Rect()}, row, row, even);
+        return;
     }
 
     ColourStrip exposed(strip);

@@ -12,15 +12,13 @@ struct CSetExposureMask : MaskedEffectTask<Engine, CExposureSetting, typename En
     HRESULT Process(const Call& call) const override {
         std::vector<double> masks;
         for (const MaskExposure& mask : call.setting.vecMaskSetting) masks.push_back(mask.dExposure);
-        const double dEverywhere = call.setting.dExposure + call.setting.dCameraCorrectExposure;
-        return this->engine().AdjustExposure(call.in, call.out, {dEverywhere, masks}, call.taskData.masks,
-                                             *call.data);
+        return this->engine().AdjustExposure(call.in, call.out, masks, call.taskData.masks, *call.data);
     }
 };
 
 struct CSetCameraCorrectExp : EffectTask<CMaskExposureAdjuster6, CCameraCorrectExpSetting, CExposureData> {
     HRESULT Process(const Call& call) const override {
-        return engine().AdjustExposure(call.in, call.out, {call.setting.dExposure, {}}, {}, *call.data);
+        return engine().AdjustExposure(call.in, call.out, {}, {}, *call.data);
     }
 };
 

@@ -119,7 +119,7 @@ HRESULT Expose(const PixelBuffer& in, const PixelBuffer& out, double dEverywhere
     CExposureSetting setting;
     setting.dExposure = dEverywhere;
     EXPECT_EQ(S_OK, engine.GenerateEffectData(setting, data));
-    return engine.AdjustExposure(in, out, {dEverywhere, amounts}, masks, data);
+    return engine.AdjustExposure(in, out, amounts, masks, data);
 }
 
 using Pixel = std::array<uint16_t, 3>;
@@ -191,7 +191,7 @@ TEST(Exposure, RowsEqualSinglePixels) {
             EXPECT_EQ(S_OK, engine.GenerateEffectData(setting, data));
             for (int32_t x = 0; x < kWidth; x += nStrip) {
                 const PixelBuffer strip = Look(plane).Sub({x, 0, x + nStrip, kHeight});
-                EXPECT_EQ(S_OK, engine.AdjustExposure(strip, strip, {dEV}, {}, data));
+                EXPECT_EQ(S_OK, engine.AdjustExposure(strip, strip, {}, {}, data));
             }
         };
         auto expected = source;
