@@ -37,7 +37,11 @@ constexpr std::array kSizes = {-1.5f, -1.0f, -0.5f, 0.0f, 0.5f, 1.0f, 1.5f};
 // counts is not the middle but the share of the picture that it fills.
 constexpr float kStrongest = 8;  // in mean differences; what lies beyond makes no edge clearer
 constexpr float kLargestLeap = 2;
+constexpr float kShortest = 0.7f;  // outline of a clear thing, in sides of a square of as many pieces
 constexpr float kMiddle = 2, kShare = 0.6f, kObjection = 3, kLeap = 0.5f, kLargeness = 0.25f;
+
+// Of a ground's pieces, so many may look like things in front of it by chance.
+constexpr float kChance = 0.005f;
 
 // Whole numbers, so that no rounding keeps the cut from an end.
 constexpr float kCostUnit = 1 << 16;
@@ -65,6 +69,12 @@ std::vector<int32_t> PieceSelection::Seeds(Seed kind) const {
         if (m_seeds[i] == kind) seeds.push_back(i);
     }
     return seeds;
+}
+
+PieceSelection::Marks PieceSelection::MarksOf(std::span<const int32_t> pieces) const {
+    Marks marks(Count());
+    for (const int32_t piece : pieces) marks[piece] = 1;
+    return marks;
 }
 
 void PieceSelection::ForgetContradicted(const Marks& inside) {
@@ -184,8 +194,8 @@ std::vector<int32_t> PieceSelection::ChangesOf(const Situation& now, const Marks
     for (int32_t i = 0; i < Count(); ++i) {
         if (now.drawn[i] && cut[i]) meant.push_back(i);
     }
-    Marks kept(Count()), changes(Count());
-    for (const int32_t i : ReachFrom(std::move(meant), cut)) kept[i] = 1;
+    const Marks kept = MarksOf(ReachFrom(std::move(meant), cut));
+    Marks changes(Count());
     for (int32_t i = 0; i < Count(); ++i)
         changes[i] = now.inside[i] == now.click.bSubtract && kept[i] != now.inside[i];
     return ReachFrom(now.click.pieces, std::move(changes), now.click.nReach);
@@ -195,8 +205,7 @@ std::vector<int32_t> PieceSelection::ChangesOf(const Situation& now, const Marks
 PieceSelection::Region PieceSelection::Judge(const Situation& now, std::span<const float> leanings,
                                              bool bGround, std::vector<int32_t> changes) const {
     const auto& pieces = m_picture.Pieces();
-    Marks changed(Count());
-    for (const int32_t piece : changes) changed[piece] = 1;
+    const Marks changed = MarksOf(changes);
     std::vector<int32_t> around;
     float area = 0, objecting = 0, edge = 0, length = 0;
     for (const int32_t piece : changes) {
@@ -218,9 +227,28 @@ PieceSelection::Region PieceSelection::Judge(const Situation& now, std::span<con
                             ? kShare * std::log(ShareWith(now.inside, area))
                             : kMiddle * std::log(Depth(now.click.pieces, around) / Depth(changes, around));
     const float size = std::log(area);
-    const float merit =
-        (length > 0 ? edge / length : 0) + place - kObjection * objecting / area + kLargeness * size;
+
+    // The outline of a speck that is left out says nothing about a thing all around it. A ground may well
+    // have only a bird in front of it.
+    const float side = std::sqrt(static_cast<float>(changes.size()));
+    const float shortest = bGround ? 0 : kShortest * side * m_picture.MeanDistance();
+    const float clearness = length > 0 ? edge / std::max(length, shortest) : 0;
+    const float merit = clearness + place - kObjection * objecting / area + kLargeness * size;
     return {std::move(changes), size, merit};
+}
+
+// Whether a ground takes in most of the things that stand in front of it. Pieces that stand there one by one
+// are grain.
+bool PieceSelection::TakesIn(std::span<const int32_t> ground, std::span<const int32_t> things) const {
+    const Marks taken = MarksOf(ground), isThing = MarksOf(things);
+    int32_t nBalance = 0;
+    for (const int32_t thing : things) {
+        const auto borders = m_picture.BordersOf(thing);
+        const auto nThings = std::ranges::count_if(
+            borders, [&](const auto& border) { return isThing[border.neighbour] != 0; });
+        if (2 * nThings >= std::ssize(borders)) nBalance += taken[thing] ? 1 : -1;
+    }
+    return static_cast<float>(nBalance) > kChance * static_cast<float>(ground.size());
 }
 
 // Of the picture, in what is inside and so many pixels more.
@@ -269,6 +297,7 @@ HRESULT PieceSelection::Read(const Situation& now, const Distances& within, std:
     std::array<Region, kSizes.size()> regions;
     CHECK_HR(RunParts(kSizes.size(), [&](int32_t i) {
         regions[i] = Judge(now, reading.leanings, bGround, FindChanges(now, reading.leanings, kSizes[i]));
+        if (bGround && TakesIn(regions[i].changes, outside)) regions[i].fMerit = -kFar;
         return S_OK;
     }));
     for (size_t i = 0; i < regions.size(); ++i) {

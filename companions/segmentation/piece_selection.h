@@ -52,6 +52,7 @@ private:
 
     int32_t Count() const { return static_cast<int32_t>(m_seeds.size()); }
     std::vector<int32_t> Seeds(Seed kind) const;
+    Marks MarksOf(std::span<const int32_t> pieces) const;
     void ForgetContradicted(const Marks& inside);
     std::vector<int32_t> ReachFrom(std::vector<int32_t> pieces, Marks among, int32_t nSteps = INT_MAX) const;
     template <class Extend>
@@ -70,6 +71,7 @@ private:
                                      float fLarger) const;
     Region Judge(const Situation& now, std::span<const float> leanings, bool bGround,
                  std::vector<int32_t> changes) const;
+    bool TakesIn(std::span<const int32_t> ground, std::span<const int32_t> things) const;
     HRESULT Read(const Situation& now, const Distances& within, std::span<const int32_t> outside,
                  bool bGround, Reading& reading) const;
     float ShareWith(const Marks& inside, float fPixels) const;

@@ -227,17 +227,18 @@ TEST(MagicSelection, OneClickTakesAPlainGroundOrWhatStandsInFrontOfIt) {
     struct Ground {
         int32_t nTop, nBottom;  // its levels
         float fGrain;
+        float fRadius = 90;  // of the ball in front of it
     };
     constexpr int32_t kWidth = 600, kHeight = 400;
     const Reference<ISelectionTool> tool = OpenTool();
-    for (const auto [nTop, nBottom, fGrain] :
-         {Ground{255, 255, 0}, Ground{230, 150, 0}, Ground{150, 90, 25}}) {
+    for (const auto [nTop, nBottom, fGrain, fRadius] :
+         {Ground{255, 255, 0}, Ground{230, 150, 0}, Ground{150, 90, 7, 45}, Ground{150, 90, 25}}) {
         Canvas picture(kWidth, kHeight, PF_BGR24), ball(kWidth, kHeight), ground(kWidth, kHeight);
         std::minstd_rand random(1);
         std::normal_distribution<float> noise;
         for (int32_t i = 0; i < kWidth * kHeight; ++i) {
             const int32_t x = i % kWidth, y = i / kWidth;
-            const bool bBall = std::hypot(x - 350, y - 220) < 90;
+            const bool bBall = std::hypot(x - 350, y - 220) < fRadius;
             (bBall ? ball : ground).samples[i] = 255;
             for (int32_t colour = 0; colour < 3; ++colour) {
                 const int32_t level = bBall ? 40 + 60 * colour : nTop + (nBottom - nTop) * y / kHeight;
@@ -256,6 +257,29 @@ TEST(MagicSelection, OneClickTakesAPlainGroundOrWhatStandsInFrontOfIt) {
         EXPECT_GT(overlap(350, 220, ball), 0.95);
         EXPECT_GT(overlap(130, 200, ground), 0.95);
         EXPECT_GT(overlap(450, 60, ground), 0.95);
+    }
+}
+
+// Both photos show several things on a ground that runs out of the picture. A photo with rounded corners has
+// white specks there.
+TEST(MagicSelection, OneClickDoesNotTakeTheWholePhoto) {
+    const Reference<ISelectionTool> tool = OpenTool();
+    for (const Sample& sample : {kLandscape, kStill}) {
+        for (const int32_t corner : {0, 6}) {
+            Picture photo = ReadPicture(ProjectFile(std::string("samples/") + sample.file));
+            for (int32_t y = 0; y < corner; ++y) std::fill_n(photo.Row(y), 4 * (corner - y), 255);
+            const Canvas picture(Describe(photo));
+            Check(tool->MagicSelection_Begin(picture.Buffer()));
+            for (const int32_t sixth : {2, 3, 4, 5}) {
+                Canvas mask(photo.width, photo.height);
+                const int32_t x = photo.width * sixth / 6, y = photo.height / 6;
+                const SelectionStroke click{{x, y, photo.width / 100}, {false, 25}};
+                Check(tool->MagicSelection_Op5(&click, &mask.result));
+                const auto nSelected = std::ranges::count(mask.samples, 255);
+                EXPECT_LT(static_cast<double>(nSelected) / std::ssize(mask.samples), 0.9)
+                    << sample.file << ", corner of " << corner << ", click at " << x;
+            }
+        }
     }
 }
 
