@@ -13,6 +13,10 @@ struct Step {
 constexpr Step kSteps[] = {{1, 0, 5}, {-1, 0, 5}, {0, 1, 5},  {0, -1, 5},
                            {1, 1, 7}, {-1, 1, 7}, {1, -1, 7}, {-1, -1, 7}};
 
+// Where the photo cuts an object off, its border takes the place of the object's edge. Only a border that
+// both ends of a way are close to is meant; others would draw it off the object.
+constexpr int32_t kBorderReach = 10, kBorderStrength = 60;
+
 // No step costs more than 7 * 256, so all costs that wait fit a ring of buckets, which takes the place of a
 // heap.
 constexpr uint32_t kBuckets = 2048;
@@ -26,15 +30,19 @@ struct Cell {
 // The cells of a box and a frame of one pixel.
 class Field {
 public:
-    Field(const ColourPlanes& picture, const MVRECT& box, float fPull)
+    // What lies outside `inner` counts as an edge.
+    Field(const ColourPlanes& picture, const MVRECT& box, const MVRECT& inner, float fPull)
         : m_box(box), m_stride(box.Width() + 2), m_cells(m_stride * (box.Height() + 2)) {
         std::array<uint16_t, 256> weights;
         for (int32_t e = 0; e < 256; ++e)
             weights[e] =
                 static_cast<uint16_t>(1024 / (4 + static_cast<int32_t>(fPull * static_cast<float>(e))));
         for (int32_t y = box.top; y < box.bottom; ++y) {
-            for (int32_t x = box.left; x < box.right; ++x)
-                *At({x, y}) = {UINT32_MAX, weights[StrongestGradient(picture, x, y).Strength()]};
+            for (int32_t x = box.left; x < box.right; ++x) {
+                const int32_t least = Contains(inner, PixelRect(x, y)) ? 0 : kBorderStrength;
+                const int32_t strength = std::max(StrongestGradient(picture, x, y).Strength(), least);
+                *At({x, y}) = {UINT32_MAX, weights[strength]};
+            }
         }
     }
 
@@ -67,6 +75,16 @@ private:
     std::vector<Cell> m_cells;
 };
 
+// The picture without the borders that both ends are close to.
+MVRECT WithoutBorders(const MVRECT& picture, const MVRECT& ends) {
+    MVRECT inner = picture;
+    if (ends.right <= kBorderReach) ++inner.left;
+    if (ends.bottom <= kBorderReach) ++inner.top;
+    if (picture.right - ends.left <= kBorderReach) --inner.right;
+    if (picture.bottom - ends.top <= kBorderReach) --inner.bottom;
+    return inner;
+}
+
 }  // namespace
 
 Gradient StrongestGradient(const ColourPlanes& picture, int32_t x, int32_t y) {
@@ -90,8 +108,8 @@ Gradient StrongestGradient(const ColourPlanes& picture, int32_t x, int32_t y) {
 }
 
 Way FindCheapestWay(const ColourPlanes& picture, PixelPoint from, PixelPoint to, const WayRules& rules) {
-    const MVRECT ends = Union(PixelRect(from.x, from.y), PixelRect(to.x, to.y));
-    Field field(picture, GrowWithin(ends, rules.nMargin, picture.Rect()), rules.fPull);
+    const MVRECT all = picture.Rect(), ends = Union(PixelRect(from.x, from.y), PixelRect(to.x, to.y));
+    Field field(picture, GrowWithin(ends, rules.nMargin, all), WithoutBorders(all, ends), rules.fPull);
     field.Spread(field.At(from), field.At(to));
     Way way{to};
     while (way.back() != from) {

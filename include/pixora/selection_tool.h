@@ -150,10 +150,11 @@ public:
     // ---- Magnetic lasso ----
     //
     // Anchors, joined by the cheapest ways. A pixel's edge strength e is (|gx| + |gy|) / 4 of the Sobel
-    // filter in its strongest channel, at most 255. A step onto it costs 5, diagonally 7, times floor(1024 /
-    // (4 + floor(pull * e))). A way stays in the box around its ends, grown by the margin, and is searched
-    // again only when one of its ends changes. Without the anchor or way that it needs, a method answers
-    // E_FAIL.
+    // filter in its strongest channel, at most 255. Where both ends of a way lie in the 10 rows or columns
+    // next to one border of the picture, e is at least 60 in the first of them, so that the way follows the
+    // border that cuts an object off. A step onto a pixel costs 5, diagonally 7, times floor(1024 / (4 +
+    // floor(pull * e))). A way stays in the box around its ends, grown by the margin, and is searched again
+    // only when one of its ends changes. Without the anchor or way that it needs, a method answers E_FAIL.
 
     virtual HRESULT MagneticLasso_Begin(const BufferData* pInput) = 0;
     virtual HRESULT MagneticLasso_End() = 0;  // S_OK for a closed tool too

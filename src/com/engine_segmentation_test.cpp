@@ -201,17 +201,55 @@ TEST_F(Segmentation, LassoSnapsToTheEdgeUnderThePointer) {
 }
 
 TEST_F(Segmentation, AWayCostsWhatANaiveSearchFinds) {
-    const Sheet picture = NoisyPicture(50, 40);
-    for (const auto& [nMargin, fPull] : {std::pair{40, 1.0f}, {3, 0.3f}, {0, 1.0f}, {5, 0.0f}}) {
-        const auto step = [&](int32_t fromX, int32_t fromY, int32_t x, int32_t y) {
-            return (fromX != x && fromY != y ? 7 : 5) *
-                   (1024 / (4 + static_cast<int32_t>(fPull * Edge(picture, x, y))));
+    struct Case {
+        int32_t fromX, fromY, toX, toY;
+        int32_t nMargin = 40;
+        float fPull = 1;
+    };
+    constexpr int32_t kWidth = 50, kHeight = 40;
+    std::minstd_rand random(3);
+    const Sheet picture = Painted(kWidth, kHeight, [&](int32_t, int32_t) {
+        const int32_t level = random() % 64;
+        return Rgb{level, level, level};
+    });
+    const Case cases[] = {
+        {44, 12, 4, 15},
+        {44, 12, 4, 15, 3, 0.3f},
+        {44, 12, 4, 15, 0},
+        {44, 12, 4, 15, 5, 0},
+        // Both ends next to one border, or one of them a pixel too far away.
+        {44, 9, 4, 3},
+        {44, 10, 4, 3},
+        {44, 39, 4, 30},
+        {44, 39, 4, 29},
+        {9, 37, 2, 3},
+        {10, 37, 2, 3},
+        {40, 37, 49, 3},
+        {39, 37, 49, 3},
+        {0, 9, 39, 4},   // only the upper border counts, though one end lies on the left one
+        {2, 25, 25, 2},  // around a corner
+    };
+    for (const auto& [fromX, fromY, toX, toY, nMargin, fPull] : cases) {
+        SCOPED_TRACE(::testing::Message()
+                     << fromX << ", " << fromY << " to " << toX << ", " << toY << ", margin " << nMargin);
+        const auto isFollowed = [](int32_t place, int32_t size, int32_t from, int32_t to) {
+            return (place == 0 && std::max(from, to) < 10) ||
+                   (place == size - 1 && std::min(from, to) >= size - 10);
         };
-        std::vector<std::vector<int32_t>> costs(40, std::vector(50, INT_MAX / 2));
-        costs[12][44] = 0;
+        const auto step = [&](int32_t u, int32_t v, int32_t x, int32_t y) {
+            const bool bFollowed = isFollowed(x, kWidth, fromX, toX) || isFollowed(y, kHeight, fromY, toY);
+            const int32_t edge = std::max(Edge(picture, x, y), bFollowed ? 60 : 0);
+            return (u != x && v != y ? 7 : 5) * (1024 / (4 + static_cast<int32_t>(fPull * edge)));
+        };
+        const int32_t left = std::max(std::min(fromX, toX) - nMargin, 0),
+                      right = std::min(std::max(fromX, toX) + nMargin, kWidth - 1),
+                      top = std::max(std::min(fromY, toY) - nMargin, 0),
+                      bottom = std::min(std::max(fromY, toY) + nMargin, kHeight - 1);
+        std::vector<std::vector<int32_t>> costs(kHeight, std::vector(kWidth, INT_MAX / 2));
+        costs[fromY][fromX] = 0;
         for (bool bLowered = true; std::exchange(bLowered, false);) {
-            for (int32_t y = std::max(12 - nMargin, 0); y <= std::min(15 + nMargin, 39); ++y) {
-                for (int32_t x = std::min(44 + nMargin, 49); x >= std::max(4 - nMargin, 0); --x) {
+            for (int32_t y = top; y <= bottom; ++y) {
+                for (int32_t x = right; x >= left; --x) {
                     ForWindow(picture, x, y, 1, [&](int32_t u, int32_t v) {
                         const int32_t cost = costs[v][u] + step(u, v, x, y);
                         if (cost < costs[y][x]) costs[y][x] = cost, bLowered = true;
@@ -219,19 +257,25 @@ TEST_F(Segmentation, AWayCostsWhatANaiveSearchFinds) {
                 }
             }
         }
-        Lasso(tool, picture, {{44, 12}});
-        EXPECT_EQ(S_OK, tool.MagneticLasso_Op7(4, 15, nMargin, fPull, 0, 0));
+        Lasso(tool, picture, {{fromX, fromY}});
+        EXPECT_EQ(S_OK, tool.MagneticLasso_Op7(toX, toY, nMargin, fPull, 0, 0));
         Path way = PathOf(tool);
         int32_t cost = 0;
         for (size_t i = 1; i < way.size(); ++i) {
             EXPECT_EQ(1, std::max(std::abs(way[i][0] - way[i - 1][0]), std::abs(way[i][1] - way[i - 1][1])));
             cost += step(way[i - 1][0], way[i - 1][1], way[i][0], way[i][1]);
         }
-        EXPECT_EQ(costs[15][4], cost) << nMargin;
+        EXPECT_EQ(costs[toY][toX], cost);
         EXPECT_EQ(0, std::exchange(way.back()[2], 1)) << "the pointer is no anchor";
-        EXPECT_EQ(S_OK, tool.MagneticLasso_Op8(4, 15));
+        EXPECT_EQ(S_OK, tool.MagneticLasso_Op8(toX, toY));
         EXPECT_EQ(way, PathOf(tool));
     }
+}
+
+// The folds inside the object are the only edge of the picture.
+TEST_F(Segmentation, LassoFollowsTheBorderThatCutsAnObjectOff) {
+    const Sheet folds = Painted(120, 90, [](int32_t, int32_t y) { return Rgb{0, y < 75 ? 60 : 100, 0}; });
+    for (const auto& [x, y, bAnchor] : Lasso(tool, folds, {{10, 87}, {110, 89}})) EXPECT_GE(y, 87) << x;
 }
 
 TEST_F(Segmentation, AnEditedLassoEqualsAFreshOne) {
