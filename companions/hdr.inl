@@ -129,12 +129,15 @@ HRESULT FollowLines(const RegionPart& part, Plane<const uint16_t> lines, Plane<u
 HRESULT ChangeByStops(const RegionPart& part, Plane<const uint16_t>, Plane<uint16_t> pixels,
                       const Change& shared) {
     const Change change = shared;  // which no store to the pixels can change
+    const float pivotToWhite = std::max(kWhiteLevel - change.pivot, 1.0f);
     for (int32_t y = part.source.top; y < part.source.bottom; ++y) {
         const PixelWords* const row = AsWords(pixels.Row(y));
         const uint16_t *const base = change.base.Row(y), *const detailBase = change.detailBase.Row(y);
         StoreColours(pixels.Row(y), pixels.width, [&](int32_t x) {
-            const float stops = change.compression.Stops(base[x] - change.pivot) +
-                                change.detail.Stops(static_cast<float>(LevelOf(row[x]) - detailBase[x]));
+            const auto level = static_cast<float>(LevelOf(row[x]));
+            const float light = std::max(level - change.pivot, 0.0f) / pivotToWhite;
+            const float stops = change.compression.Stops((base[x] - change.pivot) * (1 - light * light)) +
+                                change.detail.Stops(level - detailBase[x]);
             const float wanted = FactorOf(stops),
                         most = 65535 / static_cast<float>(std::max(row[x].Highest(), 1));
             const float factor = wanted < most ? wanted : most;

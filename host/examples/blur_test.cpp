@@ -472,13 +472,20 @@ TEST_F(HdrRender, CompressesTowardsThePivotWithoutHalos) {
     const HostPicture halves =
         Painted(1000, 50, [](int32_t x, int32_t) { return Grey(x < 500 ? 2000 : 32000); });
     for (const auto& [nBalance, dark, bright] :
-         {std::tuple{0, 6767, 27069}, {100, 2000, 27069}, {-100, 6767, 32000}}) {
+         {std::tuple{0, 6767, 27532}, {100, 2000, 27532}, {-100, 6767, 32000}}) {
         const HostPicture result = Studio(halves).Hdr({100, 20, nBalance}).Result();
         EXPECT_NEAR(At(result, 100, 20)[0], dark, 0.005 * dark);
         EXPECT_NEAR(At(result, 900, 20)[0], bright, 0.005 * bright);
         for (int32_t x = 470; x < 530; ++x)
             EXPECT_NEAR(At(result, x, 20)[0] * 1.0 / (x < 500 ? dark : bright), 1, 0.08);
     }
+}
+
+TEST_F(HdrRender, WhiteStaysWhiteUpToItsEdges) {
+    const HostPicture lamp =
+        Painted(1000, 50, [](int32_t x, int32_t) { return Grey(x < 500 ? 2000 : 65535); });
+    const HostPicture result = Studio(lamp).Hdr({100, 20}).Result();
+    for (int32_t x = 500; x < 1000; ++x) ASSERT_EQ(At(result, x, 20), Grey(65535)) << x;
 }
 
 TEST_F(HdrRender, ScalesTheDetail) {
@@ -533,7 +540,8 @@ TEST_F(HdrRender, EqualsAPlainCalculationAndKeepsRatios) {
     const HostPicture result = Studio(picture).Hdr({80, 45, -70, 4, 17, 40}).Result();
     int32_t nWhite = 0;
     ForEachPixel(picture, [&](int32_t x, int32_t y, Pixel& pixel) {
-        const double tone = base(x, y) - pivot, detail = L(x, y) - detailBase(x, y);
+        const double light = std::max(L(x, y) - pivot, 0.0) / (16 - pivot);
+        const double tone = (base(x, y) - pivot) * (1 - light * light), detail = L(x, y) - detailBase(x, y);
         const double stops = -0.4 * tone * (tone > 0 ? 0.3 : 1) + 3 * detail * (detail > 0 ? 1 : 0.6);
         const double most = 65535.0 / std::max({pixel[0], pixel[1], pixel[2]}),
                      factor = std::min(std::exp2(stops), most);

@@ -4,10 +4,11 @@
 // Log luminance L is split into a base G(radius), which follows strong edges, and the detail L - G(radius). A
 // pixel changes by this many stops:
 //
-//     -strength / 200 * balance(G(radius) - P)  +  (gain - 1) * balance(L - G(detail radius))
+//     -strength / 200 * balance(G(radius) - P) * (1 - l²)  +  (gain - 1) * balance(L - G(detail radius))
 //
-// The pivot P lies halfway between the snapshot's mean and white. Red, green and blue get the same factor,
-// lowered so that none passes 65535; alpha stays. All editions give the same pixels.
+// The pivot P lies halfway between the snapshot's mean and white, and l is the share of the way from there to
+// white at which L stands, so that lamps, suns and clouds stay white. Red, green and blue get the same
+// factor, lowered so that none passes 65535; alpha stays. All editions give the same pixels.
 #pragma once
 
 #include <cstdint>
