@@ -227,13 +227,14 @@ float Quiet(const NoiseCounts& counts, int32_t band) {
     return (Below(counts, band, 4) + kQuarterByTenth * Below(counts, band, 10)) / 2;
 }
 
-// How much of the quiet luminance is noise. Noise is everywhere, so it is hardly weaker in the calmest
-// hundredth of the blocks, while texture leaves out some places. Where they can't be told apart, the share is
-// low, since lost detail is worse than grain.
-float ShareOfNoise(const NoiseCounts& counts) {
+// How much of a quiet band is noise. Noise is everywhere, so it is hardly weaker in the calmest hundredth of
+// the blocks, while texture leaves out some places. Where they can't be told apart, the share is low, since
+// lost detail is worse than grain. An empty band, as the colours of a grey picture, shows no texture.
+float ShareOfNoise(const NoiseCounts& counts, int32_t band, int32_t calmest) {
     constexpr float kQuietByCalmest = 2;  // in noise at most, as it is uneven too
-    const float quiet = std::max(Quiet(counts, 0), 0.1f);
-    return std::pow(std::min(kQuietByCalmest * Below(counts, kUncut, 100) / quiet, 1.0f), 5.0f);
+    const float quiet = Quiet(counts, band);
+    if (quiet == 0) return 1;
+    return std::pow(std::min(kQuietByCalmest * Below(counts, calmest, 100) / quiet, 1.0f), 5.0f);
 }
 
 }  // namespace
@@ -293,8 +294,13 @@ HRESULT MeasureNoise(const PictureRows& picture, float fRatio, DenoiseValues& va
     };
     constexpr float kFaint = 12;  // removing so little costs hardly any texture
     const float quiet = 1.2f * noise(0, 0.5f);
-    const float luminance = std::max(ShareOfNoise(counts[0]) * quiet, std::min(quiet, kFaint));
     const float colour = 1.1f / kColourNoise * noise(1, 0.25f);
+    // The relief of skin or plaster is as even as noise, but only light and shade. Noise is in the colours
+    // too: strong, or as even.
+    constexpr float kMostByColour = 7;
+    const float byLight = ShareOfNoise(counts[0], 0, kUncut) * quiet;
+    const float byColour = std::max(ShareOfNoise(counts[0], 1, 1) * quiet, kMostByColour * colour);
+    const float luminance = std::max(std::min(byLight, byColour), std::min(quiet, kFaint));
     values = {.nLAmount = AmountOfNoise(luminance),
               .nCAmount = static_cast<int32_t>(std::min(colour + 0.5f, 100.0f))};
     return S_OK;

@@ -138,6 +138,21 @@ TEST_F(NoiseRender, TextureDoesNotPassForNoise) {
     for (const Size size : {kFull, kHalf}) EXPECT_LE(Measure(desk[size]).nLAmount, 25);
 }
 
+// The relief of a rough wall or a wrinkled face is the same in all colours. So is the grain of a
+// black-and-white film, but its scanner adds a little noise to each.
+TEST_F(NoiseRender, ReliefDoesNotPassForNoise) {
+    Picture portrait = LoadSample(kPortrait, 512);
+    const Picture relief = Grey(WithNoise(GreyPicture(512, 512), 20));
+    for (size_t i = 0; i < portrait.pixels.size(); ++i) {
+        if (i % 4 != 3) portrait.pixels[i] = std::clamp(portrait.pixels[i] + relief.pixels[i] - 128, 0, 255);
+    }
+    EXPECT_LE(Measure(Desk(portrait, portrait, m_plain)[kFull]).nLAmount, 45);
+
+    const Picture film = Grey(WithNoise(LoadSample(kPortrait, 512), 20)), scan = WithNoise(film, 2);
+    for (const Picture& grain : {film, scan})
+        EXPECT_GE(Measure(Desk(grain, grain, m_plain)[kFull]).nLAmount, 80);
+}
+
 // Cameras flatten lights, and white cuts off half of the noise that is left there.
 TEST_F(NoiseRender, AWhiteWallDoesNotHideNoise) {
     Picture room = WithNoise(GreyPicture(256, 256)), wall = GreyPicture(256, 16);
