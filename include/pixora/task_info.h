@@ -498,9 +498,9 @@ struct VignetteSetting {
     int32_t nFeather = 100;  // 0..100, 0 is a hard edge
     int32_t nRoundness = 0;  // -100..100; 0 follows the frame, 100 is a circle, -100 a rectangle
     int32_t nMode = 1;       // 0 by tone curve, 1 by blending toward white or black
-    int32_t nCropWidth = 0;  // this and the rest are filled by the engine
+    int32_t nCropWidth = 0;  // of the cropped picture; this and the next two are filled by the engine
     int32_t nCropHeight = 0;
-    MVRECT rectCropROI = {};
+    MVRECT rectCropROI = {};  // what the output shows of it
     uint8_t byReserved[16] = {};
 };
 
@@ -621,7 +621,7 @@ struct RedEyeRecoverySetting {
     int32_t nDarkenLevel = 0;  // 0..100, larger values make the pupil darker
     int32_t nReserved1 = 0;
     double dAveLumi = 0.0;        // kept for the host
-    int32_t nDetectionLevel = 0;  // answer of the detection: 100, 80, 70 or 50
+    int32_t nDetectionLevel = 0;  // answer of the detection: 100, 80, 70 or 50, by the method that found it
     uint8_t byReserved[20] = {};
 };
 

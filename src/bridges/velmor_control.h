@@ -6,10 +6,8 @@
 namespace pixora {
 
 // A property of the denoise library, whose meaning only the library knows.
-struct CVelmorProertySetting final : Setting<CVelmorProertySetting, CBaseEffectSetting,
-                                             &TrTaskInfo::velmorPropertySetting, TASK_VELMOR_PROPERTY> {
-    uint64_t nProperty = 0;
-
+struct CVelmorProertySetting final : RecordSetting<CVelmorProertySetting, CBaseEffectSetting,
+                                                   &TrTaskInfo::velmorPropertySetting, TASK_VELMOR_PROPERTY> {
     static auto Parameters(auto& r) { return std::tie(r.nProperty); }
 };
 

@@ -11,17 +11,8 @@ namespace pixora {
 // Removes the faults of a lens and the convergence of lines. The same setting serves the correction of masks
 // and points.
 struct CLensCorrectSetting final
-    : Setting<CLensCorrectSetting, CSimpleEffectSetting, &TrTaskInfo::lensCorrectSetting, TASK_LENS_CORRECT,
-              TASK_LENS_CORRECT_INFO> {
-    // Made for -100..100 but not limited
-    int32_t nDistortion = 0;
-    int32_t nVertical = 0;  // perspective; 100 tilts by 35 degrees
-    int32_t nHorizontal = 0;
-    int32_t nChromaticRed = 0;
-    int32_t nChromaticBlue = 0;
-    LensProfileEntry params1;  // blended with the second by the weights of their polynomials
-    LensProfileEntry params2;
-
+    : RecordSetting<CLensCorrectSetting, CSimpleEffectSetting, &TrTaskInfo::lensCorrectSetting,
+                    TASK_LENS_CORRECT, TASK_LENS_CORRECT_INFO> {
     static auto Amounts(auto& r) {
         return std::tie(r.nDistortion, r.nVertical, r.nHorizontal, r.nChromaticRed, r.nChromaticBlue);
     }

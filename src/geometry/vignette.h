@@ -10,19 +10,9 @@ namespace pixora {
 
 // Darkens or lightens the picture toward its edges. The same setting serves the vignette that follows a
 // crop.
-struct CVignetteSetting final : Setting<CVignetteSetting, CBaseEffectSetting, &TrTaskInfo::vignetteSetting,
-                                        TASK_VIGNETTE, TASK_VIGNETTE_MASK, TASK_POST_VIGNETTE> {
-    int32_t nAmount = 0;     // -100..100, negative darkens
-    int32_t nMidpoint = 0;   // 0..100, larger values keep the effect nearer to the edges
-    int32_t nFeather = 100;  // 0..100, 0 is a hard edge
-    int32_t nRoundness = 0;  // -100..100; 0 follows the frame, 100 is a circle, -100 a rectangle
-    int32_t nMode = 1;       // 0 by tone curve, 1 by blending toward white or black; others change nothing
-
-    // For the vignette after a crop: the size of the cropped picture and what the output shows of it
-    int32_t nCropWidth = 0;
-    int32_t nCropHeight = 0;
-    MVRECT rectCropROI;
-
+struct CVignetteSetting final
+    : RecordSetting<CVignetteSetting, CBaseEffectSetting, &TrTaskInfo::vignetteSetting, TASK_VIGNETTE,
+                    TASK_VIGNETTE_MASK, TASK_POST_VIGNETTE> {
     static auto Look(auto& r) { return std::tie(r.nAmount, r.nMidpoint, r.nFeather, r.nRoundness, r.nMode); }
     static auto Parameters(auto& r) {
         return std::tuple_cat(Look(r), std::tie(r.nCropWidth, r.nCropHeight, r.rectCropROI));

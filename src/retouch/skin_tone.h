@@ -11,19 +11,8 @@ namespace pixora {
 
 // Moves the colour of the skin that the analysis has found towards another one.
 struct CSkinToneSetting final
-    : Setting<CSkinToneSetting, CBaseEffectSetting, &TrTaskInfo::skinToneSetting, TASK_SKIN_TONE> {
-    uint16_t OriColor[3] = {};  // colour of the skin: red, green, blue of the working space
-    uint16_t DstColor[3] = {};  // wanted colour
-    float fRange = 0.0f;        // of the analysis; 0 switches the task off
-    float fAmount = 0.0f;       // percent
-    float fWarmth = 0.0f;
-    float fTint = 0.0f;
-    float fWhiten = 0.0f;
-    int32_t nShowMask = 0;  // shows what counts as skin instead
-    MaskRef mask;           // only the analysis reads this and the dropper; here they are kept for the host
-    int32_t nDropperX = 0;
-    int32_t nDropperY = 0;
-
+    : RecordSetting<CSkinToneSetting, CBaseEffectSetting, &TrTaskInfo::skinToneSetting, TASK_SKIN_TONE> {
+    // Only the analysis reads mask and dropper; here they are kept for the host.
     static auto Parameters(auto& r) {
         return std::tie(r.OriColor, r.DstColor, r.fRange, r.fAmount, r.fWarmth, r.fTint, r.fWhiten,
                         r.nShowMask, r.mask.nMaskType, r.mask.nMaskID, r.nDropperX, r.nDropperY);

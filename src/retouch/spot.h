@@ -9,17 +9,9 @@
 namespace pixora {
 
 // Covers a round spot with another place of the picture.
-struct CSpotRemoveSetting final : Setting<CSpotRemoveSetting, CSimpleEffectSetting, &TrTaskInfo::spotSetting,
-                                          TASK_DETECT_SPOT, TASK_SPOT_REMOVE> {
-    int32_t nSrcX = 0;  // centre of the place to copy from
-    int32_t nSrcY = 0;
-    int32_t nDstX = 0;  // centre of the spot
-    int32_t nDstY = 0;
-    int32_t nRadius = 0;
-    int32_t nStyle = 0;    // 0 clone, 1 heal
-    int32_t nOpacity = 1;  // 0..100 percent
-    int32_t nFeather = 0;  // width of the soft rim around the radius
-
+struct CSpotRemoveSetting final
+    : RecordSetting<CSpotRemoveSetting, CSimpleEffectSetting, &TrTaskInfo::spotSetting, TASK_DETECT_SPOT,
+                    TASK_SPOT_REMOVE> {
     static constexpr int32_t kClone = 0, kHeal = 1;
     static constexpr int32_t kLargestRadius = 4096;
 

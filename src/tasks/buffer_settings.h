@@ -6,17 +6,8 @@
 namespace pixora {
 
 // The memory that a render writes its picture into: the host's, one block of it, or a cache's.
-struct COutputBufferSetting final : Setting<COutputBufferSetting, CSimpleEffectSetting,
-                                            &TrTaskInfo::outputBufferSetting, TASK_OUTPUT_BUFFER> {
-    uint8_t* pBuffer = nullptr;
-    uint8_t** ppBuffer = nullptr;  // one pointer for each row
-    int32_t bChunk = 0;            // 0: pBuffer counts, otherwise ppBuffer
-    int32_t nWidth = 0;
-    int32_t nHeight = 0;
-    int32_t nStride = 0;  // bytes
-    PixelFormat ePixelFormat = PF_BGRA32;
-    ColorSpace eColorSpace = SRGB_SPACE;
-
+struct COutputBufferSetting final : RecordSetting<COutputBufferSetting, CSimpleEffectSetting,
+                                                  &TrTaskInfo::outputBufferSetting, TASK_OUTPUT_BUFFER> {
     static auto Parameters(auto& r) {
         return std::tie(r.pBuffer, r.ppBuffer, r.bChunk, r.nWidth, r.nHeight, r.nStride, r.ePixelFormat,
                         r.eColorSpace);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <concepts>
 #include <memory>
 #include <type_traits>
 #include <typeinfo>
@@ -21,6 +22,9 @@ namespace pixora {
 // A task with a data cache names it: `using Cache = CKeyedDataCache<Entry>;`.
 template <class Engine, class Setting, class Data = void, class TaskData = BaseTaskData>
 class EffectTask : public CBaseTaskProcessor {
+    static_assert(std::is_void_v<Data> || std::derived_from<Setting, CBaseEffectSetting>,
+                  "effect data is made only for a CBaseEffectSetting");
+
 public:
     using EngineType = Engine;
     using SettingType = Setting;

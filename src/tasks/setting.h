@@ -1,14 +1,14 @@
-// What the settings classes have in common. A class names its record in TrTaskInfo, its task and its fields:
+// What the settings classes have in common. A class names its record in TrTaskInfo, its task and its
+// parameters:
 //
 //   struct CClaritySetting final
-//       : Setting<CClaritySetting, CSimpleEffectSetting, &TrTaskInfo::claritySetting, TASK_CLARITY> {
-//       int32_t nClarity = 0;  // -100..100
-//
+//       : RecordSetting<CClaritySetting, CSimpleEffectSetting, &TrTaskInfo::claritySetting, TASK_CLARITY> {
 //       static auto Parameters(auto& r) { return std::tie(r.nClarity); }
 //   };
 //
-// Parameters() lists the fields of a setting and, as they have the same names, of the host's record. So one
-// line says what is read from the host, written back and compared.
+// A RecordSetting has the fields of the host's record. One that needs only some of them, or masks, is a plain
+// Setting with fields of the same names. So Parameters() lists those of both, and one line says what is read
+// from the host, written back and compared.
 #pragma once
 
 #include <algorithm>
@@ -209,6 +209,9 @@ private:
     static constexpr bool kHasMask =
         std::derived_from<Base, CBaseMaskSettingArray> && detail::HasMask<Record>;
 };
+
+template <class Self, class Base, auto kRecord, TaskID... kTasks>
+struct RecordSetting : Setting<Self, Base, kRecord, kTasks...>, detail::RecordType<kRecord>::type {};
 
 // The setting that the host's record describes.
 template <class T>

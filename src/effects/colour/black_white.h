@@ -9,9 +9,8 @@
 namespace pixora {
 
 // Turns the picture grey, with a brightness for each hue band.
-struct CBWSetting final : Setting<CBWSetting, CBaseEffectSetting, &TrTaskInfo::bwSetting, TASK_BLACK_WHITE> {
-    int32_t nLevels[8] = {};  // percent, bands as in CHSVSetting; 0 leaves the grey as it is
-
+struct CBWSetting final
+    : RecordSetting<CBWSetting, CBaseEffectSetting, &TrTaskInfo::bwSetting, TASK_BLACK_WHITE> {
     static auto Parameters(auto& r) { return std::tie(r.nLevels); }
 };
 

@@ -8,15 +8,9 @@
 
 namespace pixora {
 
-// Hue, saturation and luminance of eight hue bands: red, orange, yellow, green, aqua, blue, purple, magenta.
-// All values -100..100.
+// Hue, saturation and luminance of eight hue bands.
 struct CHSVSetting final
-    : Setting<CHSVSetting, CBaseEffectSetting, &TrTaskInfo::hslColorSetting, TASK_HSL_COLOR> {
-    int32_t nHue[8] = {};
-    int32_t nSaturation[8] = {};
-    int32_t nLuminance[8] = {};
-    int32_t nMasterSaturation = 0;  // all bands
-
+    : RecordSetting<CHSVSetting, CBaseEffectSetting, &TrTaskInfo::hslColorSetting, TASK_HSL_COLOR> {
     static auto Parameters(auto& r) {
         return std::tie(r.nHue, r.nSaturation, r.nLuminance, r.nMasterSaturation);
     }

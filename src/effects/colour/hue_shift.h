@@ -8,9 +8,7 @@ namespace pixora {
 
 // Turns all hues.
 struct CHueShiftSetting final
-    : Setting<CHueShiftSetting, CBaseEffectSetting, &TrTaskInfo::hueShiftSetting, TASK_HUE_SHIFT> {
-    float fHueShift = 0.0f;  // -1..1 half turns
-
+    : RecordSetting<CHueShiftSetting, CBaseEffectSetting, &TrTaskInfo::hueShiftSetting, TASK_HUE_SHIFT> {
     static auto Parameters(auto& r) { return std::tie(r.fHueShift); }
 
     bool IsNoEffect() const override { return fHueShift == 0.0f; }

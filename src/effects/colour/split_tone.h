@@ -7,14 +7,8 @@
 namespace pixora {
 
 // Colours the highlights with one hue and the shadows with another.
-struct CSplitToneEffectSetting final
-    : Setting<CSplitToneEffectSetting, CBaseEffectSetting, &TrTaskInfo::splitToneSetting, TASK_SPLIT_TONE> {
-    float fHighlightHue = 0.0f;         // 0..360 degrees
-    float fHighlightSaturation = 0.0f;  // 0..100 percent
-    float fBalance = 0.0f;              // -100..100
-    float fShadowHue = 0.0f;            // 0..360 degrees
-    float fShadowSaturation = 0.0f;     // 0..100 percent
-
+struct CSplitToneEffectSetting final : RecordSetting<CSplitToneEffectSetting, CBaseEffectSetting,
+                                                     &TrTaskInfo::splitToneSetting, TASK_SPLIT_TONE> {
     static auto Parameters(auto& r) {
         return std::tie(r.fHighlightHue, r.fHighlightSaturation, r.fBalance, r.fShadowHue,
                         r.fShadowSaturation);

@@ -15,25 +15,11 @@
 
 namespace pixora {
 
-// NoiseSetting of task_info.h says what the values mean. The same setting serves the preparation.
-struct CNoiseSetting final
-    : Setting<CNoiseSetting, CSimpleEffectSetting, &TrTaskInfo::noiseSetting, TASK_NOISE, TASK_NOISE_INFO> {
+// Removes noise. The same setting serves the preparation.
+struct CNoiseSetting final : RecordSetting<CNoiseSetting, CSimpleEffectSetting, &TrTaskInfo::noiseSetting,
+                                           TASK_NOISE, TASK_NOISE_INFO> {
     static constexpr bool kVersionCounts = true;
     static constexpr int32_t kVideoModeFrom = EFFECT_VERSION_5;
-
-    int32_t nLAmount = 0;      // luminance, 0..100
-    int32_t nLHostValue1 = 0;  // kept for the host, as the other host values
-    int32_t nLDetail = 0;      // 0..100
-    int32_t nLHostValue2 = 0;
-    int32_t nLThird = 0;  // 0..100
-    int32_t nLFilterType = 4;
-    int32_t nCAmount = 0;  // colour, 0..100
-    int32_t nCHostValue1 = 0;
-    int32_t nCDetail = 0;  // 0..100
-    int32_t nCHostValue2 = 0;
-    int32_t nCFilterType = 4;
-    float resize_ratio = 1.0f;  // scale of the buffer; at full size what the host sent
-    int32_t raw_iso_speed = 0;  // ISO speed of a raw picture, 0 if unknown
 
     bool IsNoEffect() const override { return nLAmount <= 0 && nCAmount <= 0; }
 

@@ -8,9 +8,7 @@ namespace pixora {
 
 // Local contrast.
 struct CClaritySetting final
-    : Setting<CClaritySetting, CSimpleEffectSetting, &TrTaskInfo::claritySetting, TASK_CLARITY> {
-    int32_t nClarity = 0;  // -100..100
-
+    : RecordSetting<CClaritySetting, CSimpleEffectSetting, &TrTaskInfo::claritySetting, TASK_CLARITY> {
     static auto Parameters(auto& r) { return std::tie(r.nClarity); }
 
     bool IsNoEffect() const override { return nClarity == 0 || !IsWithin(nClarity, -100, 100); }

@@ -11,10 +11,8 @@
 namespace pixora {
 
 // Strength of all colours; their lightness stays.
-struct CSaturationSetting final
-    : Setting<CSaturationSetting, CSimpleEffectSetting, &TrTaskInfo::saturationSetting, TASK_SATURATION> {
-    int32_t nSaturation = 0;  // -100..100 percent
-
+struct CSaturationSetting final : RecordSetting<CSaturationSetting, CSimpleEffectSetting,
+                                                &TrTaskInfo::saturationSetting, TASK_SATURATION> {
     static auto Parameters(auto& r) { return std::tie(r.nSaturation); }
 
     bool IsNoEffect() const override { return nSaturation == 0 || !IsWithin(nSaturation, -100, 100); }

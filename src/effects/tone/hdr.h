@@ -5,16 +5,9 @@
 
 namespace pixora {
 
-// HDRSetting of task_info.h says what the values mean.
-struct CHDRSetting final : Setting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo::hdrSetting, TASK_HDR> {
+// Opens shadows, holds lights and brings out texture.
+struct CHDRSetting final : RecordSetting<CHDRSetting, CBaseEffectSetting, &TrTaskInfo::hdrSetting, TASK_HDR> {
     static constexpr int32_t kVideoModeFrom = EFFECT_VERSION_5;
-
-    int32_t nHdrParam1 = 0;   // 0..100
-    int32_t nHdrParam2 = 1;   // 1..50
-    int32_t nHdrParam3 = 0;   // -100..100
-    float fHdrParam4 = 1.0f;  // 0..5
-    int32_t nHdrParam5 = 1;   // 1..50
-    int32_t nHdrParam6 = 0;   // -100..100
 
     static auto Parameters(auto& r) {
         return std::tie(r.nHdrParam1, r.nHdrParam2, r.nHdrParam3, r.fHdrParam4, r.nHdrParam5, r.nHdrParam6);
