@@ -271,8 +271,8 @@ private:
     void MagicSelection() {
         const BufferData picture = Noise(PF_BGR24), hard = Mask();
         SelectionResult result{.mask = Mask()};
-        const SelectionStroke strokes[] = {PerhapsSpoiled(SelectionStroke{{X(), Y(), 2}, {false, 60, false}}),
-                                           PerhapsSpoiled(SelectionStroke{{X(), Y(), 0}, {true, 30, true}})};
+        const SelectionStroke strokes[] = {PerhapsSpoiled(SelectionStroke{X(), Y(), 2, false, 60, false}),
+                                           PerhapsSpoiled(SelectionStroke{X(), Y(), 0, true, 30, true})};
         m_engine.MagicSelection_Begin(&picture);
         m_engine.MagicSelection_Op10(&result, strokes, m_dice.Any({0, 255, 256}), std::size(strokes));
         m_engine.PostProcessing_Op2(&result.mask, &hard);

@@ -46,7 +46,7 @@ Canvas SelectByClicks(const Editor& e, std::span<const MagicClick> clicks) {
     Canvas mask(e.Width(), e.Height());
     Check(tool->MagicSelection_Begin(Canvas(e.PhotoPixels()).Buffer()));
     for (const auto& [x, y, radius, bSubtract, tolerance] : clicks) {
-        const SelectionStroke stroke{{e.X(x), e.Y(y), e.Length(radius)}, {bSubtract, tolerance}};
+        const SelectionStroke stroke{e.X(x), e.Y(y), e.Length(radius), bSubtract, tolerance};
         Check(tool->MagicSelection_Op5(&stroke, &mask.result));
     }
     Check(tool->MagicSelection_End());

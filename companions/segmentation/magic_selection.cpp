@@ -19,11 +19,11 @@ namespace {
 
 struct Stroke {
     explicit Stroke(const OrvinStroke& record)
-        : centre{record.nValues[0], record.nValues[1]},
-          nRadius(record.nValues[2]),
-          value(record.byValues[0] ? 0 : 255),
-          nTolerance(record.byValues[1]),
-          bEverywhere(record.byValues[2]) {}
+        : centre{record.x, record.y},
+          nRadius(record.nRadius),
+          value(record.bSubtract ? 0 : 255),
+          nTolerance(record.nTolerance),
+          bEverywhere(record.bEverywhere) {}
 
     OrvinPoint centre;
     int64_t nRadius;

@@ -209,7 +209,7 @@ TEST(MagicSelection, NeedsFewClicksAndLosesNothing) {
         double before = 0;
         for (double& mean : means) {
             const auto [x, y, bSubtract] = LargestError(mask, wanted);
-            const SelectionStroke click{{x, y, photo.width / 100}, {bSubtract, 25}};
+            const SelectionStroke click{x, y, photo.width / 100, bSubtract, 25};
             Check(tool->MagicSelection_Op5(&click, &mask.result));
             const double overlap = Overlap(mask, wanted);
             EXPECT_GT(overlap, before - 0.05);
@@ -249,7 +249,7 @@ TEST(MagicSelection, OneClickTakesAPlainGroundOrWhatStandsInFrontOfIt) {
         Check(tool->MagicSelection_Begin(picture.Buffer()));
         const auto overlap = [&](int32_t x, int32_t y, const Canvas& wanted) {
             Canvas mask(kWidth, kHeight);
-            const SelectionStroke click{{x, y, 6}, {false, 25}};
+            const SelectionStroke click{x, y, 6, false, 25};
             Check(tool->MagicSelection_Op5(&click, &mask.result));
             return Overlap(mask, wanted);
         };
@@ -273,7 +273,7 @@ TEST(MagicSelection, OneClickDoesNotTakeTheWholePhoto) {
             for (const int32_t sixth : {2, 3, 4, 5}) {
                 Canvas mask(photo.width, photo.height);
                 const int32_t x = photo.width * sixth / 6, y = photo.height / 6;
-                const SelectionStroke click{{x, y, photo.width / 100}, {false, 25}};
+                const SelectionStroke click{x, y, photo.width / 100, false, 25};
                 Check(tool->MagicSelection_Op5(&click, &mask.result));
                 const auto nSelected = std::ranges::count(mask.samples, 255);
                 EXPECT_LT(static_cast<double>(nSelected) / std::ssize(mask.samples), 0.9)

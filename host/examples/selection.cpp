@@ -40,7 +40,8 @@ void MagicSelection(Editor& e) {
 void ColourSelection(Editor& e) {
     const auto tool = e.SelectionTool();
     Canvas mask(e.Width(), e.Height());
-    const SelectionStroke click{{e.X(.4), e.Y(.42), e.Length(.06)}, {false, 62, true}};
+    const SelectionStroke click{
+        .x = e.X(.4), .y = e.Y(.42), .nRadius = e.Length(.06), .nTolerance = 62, .bEverywhere = true};
     Check(tool->MagicSelection_Begin(Canvas(e.PhotoPixels()).Buffer()));
     Check(tool->MagicSelection_Op5(&click, &mask.result));
     Check(tool->MagicSelection_End());

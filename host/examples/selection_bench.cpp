@@ -94,7 +94,7 @@ void Fill(benchmark::State& state) {
 }
 
 // The click takes the cup of the sample, about a tenth of the picture.
-constexpr SelectionStroke kCup{{940, 370, 20}, {false, 25, false}};
+constexpr SelectionStroke kCup{940, 370, 20, false, 25};
 constexpr double kCupShare = 0.15;
 
 void MagicBegin(benchmark::State& state) {

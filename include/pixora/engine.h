@@ -368,9 +368,10 @@ public:
     // follow a warp. Red eyes are found on the picture with its warps and larger eyes: where either changes
     // an eye that was mended, the host has it found anew.
     //
-    // Face tasks are pushed for each render, like the output, and leave the list whatever it answers. They
-    // work on the unedited picture, and cost nothing while they stay the same. A render answers E_FAIL for a
-    // face that has an amount and no points.
+    // Face tasks are pushed for each render, like the output, and leave the list whatever it answers. Until
+    // then they add up, also those of one kind: where a slider moves again before the render, clear the list
+    // first. They work on the unedited picture, and cost nothing while they stay the same. A render answers
+    // E_FAIL for a face that has an amount and no points.
     virtual HRESULT Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTaskInfo* pTaskInfo) = 0;
 
     // The task list is sorted as it will run and holds the engine's own steps too. Pop takes its last task;

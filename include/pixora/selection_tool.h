@@ -52,22 +52,26 @@ struct SelectionResult {
     BufferData mask = {};  // pBuffer, nWidth, nHeight and nStride count
 };
 
-// One click of the magic selection: "this belongs to it" or, with "subtract", "this does not". It changes
-// what lies under the disc, and with it all that looks alike or can be reached without crossing an edge of
-// the picture, so that an object comes with its highlights and its fur. Click into the middle of what you
-// mean: on the badge for the badge, on the chest for the coat. A plain ground comes with a click anywhere on
-// it. The tolerance says how much follows: 25 is even-handed, 100 takes more, 5 less. Clicks add up: each
-// counts until the mask contradicts it. A click close beside the edge of the selection only mends the edge.
+// One click of the magic selection: "this belongs to it" or, with bSubtract, "this does not". It changes what
+// lies under the disc, and with it all that looks alike or can be reached without crossing an edge of the
+// picture, so that an object comes with its highlights and its fur. Click into the middle of what you mean:
+// on the badge for the badge, on the chest for the coat. A plain ground comes with a click anywhere on it.
+// The tolerance says how much follows: 25 is even-handed, 100 takes more, 5 less. Clicks add up: each counts
+// until the mask contradicts it. A click close beside the edge of the selection only mends the edge.
 //
 // In a smaller copy the same clicks select other things. So select once, in the photo, and scale the mask for
 // other buffers.
 //
-// With "everywhere" a click takes a colour instead, near and far: all pixels whose channels lie between the
+// With bEverywhere a click takes a colour instead, near and far: all pixels whose channels lie between the
 // lowest and the highest value under the disc, widened by the tolerance.
 struct SelectionStroke {
-    int32_t nValues[3] = {};   // x, y, radius (0 or more)
-    uint8_t byValues[3] = {};  // subtract, tolerance, everywhere
-    uint64_t nValue = 0;       // no influence
+    int32_t x = 0;
+    int32_t y = 0;
+    int32_t nRadius = 0;  // 0 or more
+    uint8_t bSubtract = 0;
+    uint8_t nTolerance = 0;
+    uint8_t bEverywhere = 0;
+    uint64_t nReserved = 0;
 };
 
 // How a piece joins the hard mask of soft masking.

@@ -62,9 +62,9 @@ TEST_F(Segmentation, AMagicClickTakesAnObjectWithItsGrain) {
     std::fill_n(picture.pBuffer, picture.nStride * picture.nHeight, 0);
     Sheet mask, replayed(400, 300, 77);
     std::vector<SelectionStroke> strokes;
-    for (const auto& [stroke, expected] : {std::pair{SelectionStroke{{220, 130, 4}, {0, 25, 0}}, &kFirst},
-                                           {{{60, 60, 4}, {0, 25, 0}}, &kBoth},
-                                           {{{60, 60, 4}, {1, 25, 0}}, &kFirst}}) {
+    for (const auto& [stroke, expected] : {std::pair{SelectionStroke{220, 130, 4, 0, 25, 0}, &kFirst},
+                                           {{60, 60, 4, 0, 25, 0}, &kBoth},
+                                           {{60, 60, 4, 1, 25, 0}, &kFirst}}) {
         strokes.push_back(stroke);
         EXPECT_EQ(S_OK, tool.MagicSelection_Op5(&stroke, mask.Result()));
         EXPECT_LT(Difference(*expected, mask), 0.005) << strokes.size();
@@ -82,15 +82,15 @@ TEST_F(Segmentation, AMagicClickTakesTheThingThatItHitsInTheMiddle) {
     ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
     const Sheet badge(400, 300, [&](int32_t x, int32_t y) { return isBadge(x, y) ? 255 : 0; }),
         coat(400, 300, [&](int32_t x, int32_t y) { return isCoat(x, y) ? 255 : 0; });
-    EXPECT_LT(Difference(badge, Click(tool, {{245, 150, 4}, {0, 25, 0}})), 0.005);
-    EXPECT_LT(Difference(coat, Click(tool, {{180, 150, 4}, {0, 25, 0}})), 0.02);
+    EXPECT_LT(Difference(badge, Click(tool, {245, 150, 4, 0, 25, 0})), 0.005);
+    EXPECT_LT(Difference(coat, Click(tool, {180, 150, 4, 0, 25, 0})), 0.02);
 }
 
 TEST_F(Segmentation, MagicAndMatteAreTheSameInEveryWay) {
     const Sheet picture = Furry();
     ExpectSameInEveryWay([&] {
         EXPECT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
-        const Sheet hard = Click(tool, {{220, 130, 4}, {0, 25, 0}});
+        const Sheet hard = Click(tool, {220, 130, 4, 0, 25, 0});
         Sheet matte;
         EXPECT_EQ(S_OK, tool.AlphaMatting_Begin(&picture, &hard, &matte, 13));
         return std::pair(hard, matte);
@@ -100,7 +100,7 @@ TEST_F(Segmentation, MagicAndMatteAreTheSameInEveryWay) {
 // Hosts undo, paint and lasso between clicks.
 TEST_F(Segmentation, MagicGoesOnFromTheMaskOfTheHost) {
     const Sheet picture = Discs(true);
-    const SelectionStroke large{{200, 150, 4}, {0, 25, 0}}, small{{30, 30, 2}, {0, 25, 0}};
+    const SelectionStroke large{200, 150, 4, 0, 25, 0}, small{30, 30, 2, 0, 25, 0};
     ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
     const Sheet fresh = Click(tool, small);
     const Sheet largeOnly = Click(tool, large);
@@ -108,7 +108,7 @@ TEST_F(Segmentation, MagicGoesOnFromTheMaskOfTheHost) {
 
     ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
     const Sheet drawn(400, 300, [&](int32_t x, int32_t y) { return fresh.At(x, y) | largeOnly.At(x, y); });
-    EXPECT_TRUE(largeOnly == Click(tool, {{30, 30, 2}, {1, 25, 0}}, drawn)) << "what a lasso drew stays";
+    EXPECT_TRUE(largeOnly == Click(tool, {30, 30, 2, 1, 25, 0}, drawn)) << "what a lasso drew stays";
 }
 
 TEST_F(Segmentation, ToleranceMakesAMagicClickLarger) {
@@ -116,7 +116,7 @@ TEST_F(Segmentation, ToleranceMakesAMagicClickLarger) {
     ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
     int64_t smaller = 0;
     for (const uint8_t tolerance : {0, 25, 60, 255}) {
-        const int64_t selected = Click(tool, {{200, 150, 4}, {0, tolerance, 0}}).Selected();
+        const int64_t selected = Click(tool, {200, 150, 4, 0, tolerance, 0}).Selected();
         EXPECT_GT(selected, smaller) << int32_t{tolerance};
         smaller = selected;
     }
@@ -125,10 +125,9 @@ TEST_F(Segmentation, ToleranceMakesAMagicClickLarger) {
 TEST_F(Segmentation, MagicTakesAColourEverywhere) {
     const Sheet picture = Discs(true);
     ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
-    EXPECT_EQ(20081 + 317, Click(tool, {{200, 150, 0}, {0, 119, 1}}).Selected());
-    EXPECT_EQ(400 * 300, Click(tool, {{200, 150, 0}, {0, 120, 1}}).Selected());
-    EXPECT_EQ(400 * 300 - 20081 - 317,
-              Click(tool, {{200, 150, 80}, {1, 0, 1}}, Sheet(400, 300, 255)).Selected());
+    EXPECT_EQ(20081 + 317, Click(tool, {200, 150, 0, 0, 119, 1}).Selected());
+    EXPECT_EQ(400 * 300, Click(tool, {200, 150, 0, 0, 120, 1}).Selected());
+    EXPECT_EQ(400 * 300 - 20081 - 317, Click(tool, {200, 150, 80, 1, 0, 1}, Sheet(400, 300, 255)).Selected());
 }
 
 // ---- Magnetic lasso ----

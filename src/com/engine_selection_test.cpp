@@ -209,7 +209,7 @@ protected:
                      above = mask;
     SelectionResult noResult, lowResult{0, {{mask.pBuffer}, {40, 29, 43}}};
     const MaskRun run{1, 1, 1}, end{-1, -1, -1};
-    const SelectionStroke stroke{{5, 5, 1}}, negative{{5, 5, -1}};
+    const SelectionStroke stroke{5, 5, 1}, negative{5, 5, -1};
     uint32_t numbers[4] = {};
     int32_t n = 0;
     uint8_t flag = 0;
@@ -354,7 +354,7 @@ TEST_F(Selection, ExtremesAreHarmless) {
         for (const int32_t far : {INT_MIN, INT_MAX}) {
             Sheet mask(side, side, 255);
             const RotateCropMaskSetting turn{1e30f, far, far, side, side};
-            const SelectionStroke stroke{{far, far, INT_MAX}, {0, 255}};
+            const SelectionStroke stroke{far, far, INT_MAX, 0, 255};
             int32_t x = -1, y = -1;
             LassoPoint anchor;
             mask.rectROI = {far, far, far, far};

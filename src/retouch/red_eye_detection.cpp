@@ -402,10 +402,12 @@ int32_t DarkenLevel(const HostRows& picture, const Pupil& pupil) {
     return static_cast<int32_t>(125 - std::clamp(brightness, 50.0, 100.0));
 }
 
-// A way that fails, even for want of memory, leaves the eye to the next.
+// A way that fails leaves the eye to the next. Want of memory is no such failure.
 bool Try(const char* szName, HRESULT (*detect)(const HostRows&, Pupil&), const HostRows& picture,
          const MVRECT& rect, Pupil& pupil) {
-    if (Guarded([&] { return detect(picture.Sub(rect), pupil); }) != S_OK) {
+    const HRESULT hr = Guarded([&] { return detect(picture.Sub(rect), pupil); });
+    if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
+    if (hr != S_OK) {
         DbgLog("%s Fail", szName);
         return false;
     }
