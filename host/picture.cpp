@@ -127,12 +127,28 @@ void OnJpegError(j_common_ptr jpeg) {
     std::longjmp(errors.stopped, 1);
 }
 
-// A warning tells of damage, except for two habits of phones and cameras: a scan header without a range of
-// frequencies, where only progressive files have a choice, and bytes between the picture and the end marker.
+// A warning tells of damage, except for three habits of phones and cameras: a revision of the file format
+// that nobody knows, a scan header without a range of frequencies, where only progressive files have a
+// choice, and bytes between the picture and the end marker.
 void OnJpegMessage(j_common_ptr jpeg, int level) {
     const jpeg_error_mgr& errors = *jpeg->err;
     const bool isFilledUp = errors.msg_code == JWRN_EXTRANEOUS_DATA && errors.msg_parm.i[1] == JPEG_EOI;
-    if (level < 0 && !isFilledUp && errors.msg_code != JWRN_NOT_SEQUENTIAL) OnJpegError(jpeg);
+    if (level < 0 && !isFilledUp && errors.msg_code != JWRN_JFIF_MAJOR &&
+        errors.msg_code != JWRN_NOT_SEQUENTIAL)
+        OnJpegError(jpeg);
+}
+
+// A lost sector reads as zeros, which decode to some picture like any other bytes. Blank areas and fillings
+// are long rows of zeros too, but don't begin and end where sectors do.
+bool LacksSectors(const uint8_t* file, const uint8_t* scan, const uint8_t* end) {
+    constexpr int kSector = 512;
+    while ((scan = std::search_n(scan, end, kSector, 0)) != end) {
+        const uint8_t* const next = std::find_if(scan, end, [](uint8_t byte) { return byte != 0; });
+        // The byte on either side may be a zero of the picture.
+        if ((scan + 1 - file) % kSector <= 1 && (next - file) % kSector <= 1) return true;
+        scan = next;
+    }
+    return false;
 }
 
 // Answers the error that stopped the work, if any. It jumps out of `work` as an error of libpng does below.
@@ -186,6 +202,7 @@ Picture ReadJpeg(FILE* file) {
         picture.height = jpeg.image_height;
         AllocateClaimed(picture);
 
+        const uint8_t* const scan = jpeg.src->next_input_byte;
         jpeg.out_color_space = JCS_EXT_BGRA;
         jpeg_start_decompress(&jpeg);
         while (jpeg.output_scanline < jpeg.output_height) {
@@ -193,6 +210,8 @@ Picture ReadJpeg(FILE* file) {
             jpeg_read_scanlines(&jpeg, &row, 1);
         }
         jpeg_finish_decompress(&jpeg);
+        if (LacksSectors(content.data(), scan, jpeg.src->next_input_byte))
+            throw Damaged("a part of the picture is missing");
     });
     if (!error.empty()) throw Damaged(error);
     return picture;

@@ -352,16 +352,18 @@ TEST_F(RenderTest, ExifDataAndProfileReachEveryKindOfFile) {
 
 TEST_F(RenderTest, HabitsOfPhonesAndCamerasAreNoDamage) {
     std::string file = ReadText(m_folder / "portrait.jpg");
-    const size_t scan = file.find("\xFF\xDA"), frequencies = scan + 11;
-    file.replace(frequencies, 3, 3, 0).insert(file.size() - 2, 20, 'x');
+    const size_t revision = file.find("JFIF") + 5, scan = file.find("\xFF\xDA"), frequencies = scan + 11;
+    file.replace(revision, 2, 2, 0).replace(frequencies, 3, 3, 0);
+    file.insert(file.size() - 2, std::string(2000, 0) + "maker's data");
     std::ofstream(m_folder / "phone.jpg", std::ios::binary) << file;
     EXPECT_TRUE(ReadPicture(Path("phone.jpg")).pixels == ReadPicture(Path("portrait.jpg")).pixels);
 
-    // Cut in the picture, cut before the end marker, and without the restart markers that the file promises:
-    // all behind the first is then bytes before the end marker.
+    // Cut in the picture, cut before the end marker, with a lost cluster of the disk, and without the restart
+    // markers that the file promises: all behind the first is then bytes before the end marker.
     const std::string promise("\xFF\xDD\0\4\0\x40", 6);
     for (const std::string& damaged :
-         {file.substr(0, 50000), file.substr(0, file.size() - 2), std::string(file).insert(scan, promise)}) {
+         {file.substr(0, 50000), file.substr(0, file.size() - 2),
+          std::string(file).replace(40960, 4096, 4096, 0), std::string(file).insert(scan, promise)}) {
         std::ofstream(m_folder / "phone.jpg", std::ios::binary) << damaged;
         EXPECT_THROW(ReadPicture(Path("phone.jpg")), std::runtime_error) << damaged.size();
     }
