@@ -3,9 +3,11 @@
 #include <fcntl.h>
 #include <jerror.h>
 #include <jpeglib.h>
+#include <linux/posix_acl_xattr.h>
 #include <png.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -366,6 +368,33 @@ std::vector<Taps> MakeTaps(int from, int to) {
     return all;
 }
 
+// ---- Rights ----
+
+// Gives a new file, which only its owner can read, the rights of an older one. At no moment can anybody read
+// it who may not read the older one.
+void CopyRights(const std::string& olderPath, const struct stat& older, int file) {
+    // A list of further users and groups. The mode then has the most that any of them may in place of the
+    // group's bits.
+    constexpr char kList[] = "system.posix_acl_access";
+    struct {
+        posix_acl_xattr_header header;
+        posix_acl_xattr_entry entries[8191];  // the system allows no more
+    } list;
+    const ssize_t size = std::max<ssize_t>(0, getxattr(olderPath.c_str(), kList, &list, sizeof(list)));
+
+    // An empty list takes away the one that new files get from their folder.
+    const bool keepsGroup = fchown(file, -1, older.st_gid) == 0;
+    const bool keepsList = fsetxattr(file, kList, &list, keepsGroup ? size : 0, 0) == 0 || errno == ENOTSUP;
+    mode_t mode = older.st_mode & 0777;
+    if (!keepsGroup || !keepsList) {
+        mode_t everybody = mode & mode >> 3 & 07;
+        for (size_t i = 0; i < size / sizeof(list.entries[0]); ++i) everybody &= list.entries[i].e_perm;
+        mode = (mode & 0700) | everybody << 3 | everybody;
+    }
+    fchmod(file, mode);
+    std::ignore = fchown(file, older.st_uid, -1);  // only root can
+}
+
 }  // namespace
 
 void* AllocateZeros(size_t bytes) {
@@ -441,11 +470,7 @@ void WritePicture(const std::string& path, Picture& picture) {
         CheckFile(file != nullptr);
         if (isThere) {
             CheckFile(access(target.c_str(), W_OK) == 0);  // the rename below asks only the folder
-            // In this order nobody can read the new file who may not read the older one. Only root can give
-            // it to another owner.
-            const bool keepsGroup = fchown(number, -1, older.st_gid) == 0;
-            fchmod(number, older.st_mode & (keepsGroup ? 0777 : 0707));
-            std::ignore = fchown(number, older.st_uid, -1);
+            CopyRights(target, older, number);
         }
         isJpeg ? WriteJpeg(file.get(), picture) : WritePng(file.get(), picture);
         CheckFile(std::fflush(file.get()) == 0 && !std::ferror(file.get()));

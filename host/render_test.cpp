@@ -2,9 +2,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 #include <zlib.h>
 
@@ -116,33 +119,77 @@ TEST_F(RenderTest, BadCallsGiveOneLineAndLeaveAllFilesAlone) {
     }
 }
 
+constexpr char kList[] = "system.posix_acl_access", kListOfNewFiles[] = "system.posix_acl_default";
+
+// All may read and write, but user 7 has these rights. Not every disk keeps such a list.
+bool ListUser7(const std::string& path, const char* list, uint16_t rights) {
+    const struct {
+        posix_acl_xattr_header header{POSIX_ACL_XATTR_VERSION};
+        posix_acl_xattr_entry entries[5];
+    } all{.entries = {
+              {ACL_USER_OBJ, 6}, {ACL_USER, rights, 7}, {ACL_GROUP_OBJ, 6}, {ACL_MASK, 6}, {ACL_OTHER, 6}}};
+    return setxattr(path.c_str(), list, &all, sizeof(all), 0) == 0;
+}
+
+// Mode, owner, group and list.
+std::tuple<mode_t, uid_t, gid_t, std::string> Rights(const std::string& path) {
+    struct stat file;
+    char list[256];
+    EXPECT_EQ(0, stat(path.c_str(), &file));
+    const ssize_t size = getxattr(path.c_str(), kList, list, sizeof(list));
+    return {file.st_mode & 0777, file.st_uid, file.st_gid, std::string(list, std::max<ssize_t>(0, size))};
+}
+
+// Root may write to any file and give it to any group; a thread can give that up for itself.
+void AsUser(const std::function<void()>& work) {
+    std::thread([&] {
+        __user_cap_header_struct self{_LINUX_CAPABILITY_VERSION_3, 0};
+        const __user_cap_data_struct none[2] = {};
+        ASSERT_EQ(0, syscall(SYS_capset, &self, none));
+        work();
+    }).join();
+}
+
 TEST_F(RenderTest, AnOlderFileKeepsItsProtection) {
     const std::string photo = Path("portrait.jpg"), link = Path("link.jpg");
     std::filesystem::create_symlink("portrait.jpg", link);
     Picture picture = MakePicture(16, 16, 8);
     const auto files = Files();
     ASSERT_EQ(0, chmod(photo.c_str(), 0444));
-    std::thread([&] {
-        // Root may write to any file; a thread can give that up for itself.
-        __user_cap_header_struct self{_LINUX_CAPABILITY_VERSION_3, 0};
-        const __user_cap_data_struct none[2] = {};
-        ASSERT_EQ(0, syscall(SYS_capset, &self, none));
+    AsUser([&] {
         EXPECT_THAT([&] { WritePicture(photo, picture); },
                     testing::ThrowsMessage<std::runtime_error>(photo + ": " + std::strerror(EACCES)));
-    }).join();
+    });
     EXPECT_TRUE(Files() == files);
 
     // Only root can give the photo away, and in some containers is then one of the others.
-    struct stat older, newer;
+    ListUser7(m_folder, kListOfNewFiles, 6);
     ASSERT_EQ(0, chmod(photo.c_str(), 0606));
     std::ignore = chown(photo.c_str(), 1234, 1234);
-    ASSERT_EQ(0, stat(photo.c_str(), &older));
-    WritePicture(link, picture);
-    ASSERT_EQ(0, stat(photo.c_str(), &newer));
-    EXPECT_EQ(newer.st_mode, older.st_mode);
-    EXPECT_EQ(newer.st_uid, older.st_uid);
-    EXPECT_EQ(newer.st_gid, older.st_gid);
-    EXPECT_EQ(ReadPicture(photo).width, 16);
+    for (const bool hasList : {false, true}) {
+        if (hasList) ListUser7(photo, kList, 4);
+        const auto older = Rights(photo);
+        WritePicture(link, picture);
+        EXPECT_TRUE(Rights(photo) == older) << hasList;
+        EXPECT_EQ(ReadPicture(photo).width, 16);
+    }
+}
+
+TEST_F(RenderTest, WhereTheGroupCannotStayNobodyGetsMoreThanEverybodyHad) {
+    const std::string photo = Path("portrait.jpg");
+    Picture picture = MakePicture(16, 16, 8);
+    ListUser7(m_folder, kListOfNewFiles, 6);
+    const struct {
+        mode_t older, newer;
+        int user7 = -1;  // without a list
+    } cases[] = {{0644, 0644}, {0640, 0600}, {0604, 0600}, {0666, 0644, 4}, {0666, 0600, 0}};
+    for (const auto& [older, newer, user7] : cases) {
+        ASSERT_EQ(0, chmod(photo.c_str(), older));
+        if (user7 >= 0 && !ListUser7(photo, kList, user7)) continue;
+        if (chown(photo.c_str(), -1, 1234) != 0) GTEST_SKIP() << "only root can give a photo to any group";
+        AsUser([&] { WritePicture(photo, picture); });
+        EXPECT_EQ(Rights(photo), std::tuple(newer, geteuid(), getegid(), "")) << std::oct << older;
+    }
 }
 
 TEST_F(RenderTest, AFullDiskIsNamed) {
