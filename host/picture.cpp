@@ -462,7 +462,7 @@ void WritePicture(const std::string& path, Picture& picture) {
     struct stat older;
     const bool isThere = stat(path.c_str(), &older) == 0 && S_ISREG(older.st_mode);
     const std::string target = isThere ? std::filesystem::canonical(path).string() : path;  // behind links
-    const std::string part = target + "." + std::to_string(getpid()) + ".part";
+    const std::string part = target + "." + std::to_string(std::random_device()()) + ".part";
     try {
         const int number = open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isThere ? 0600 : 0666);
         CheckFile(number >= 0);

@@ -25,6 +25,7 @@
 #include <thread>
 #include <tuple>
 #include <utility>
+#include <vector>
 
 #include "picture.h"
 
@@ -190,6 +191,16 @@ TEST_F(RenderTest, WhereTheGroupCannotStayNobodyGetsMoreThanEverybodyHad) {
         AsUser([&] { WritePicture(photo, picture); });
         EXPECT_EQ(Rights(photo), std::tuple(newer, geteuid(), getegid(), "")) << std::oct << older;
     }
+}
+
+TEST_F(RenderTest, SeveralMayWriteTheSameFile) {
+    Picture picture = MakePicture(500, 500, 8);
+    std::vector<std::thread> writers;
+    for (int i = 0; i < 4; ++i)
+        writers.emplace_back([&] { EXPECT_NO_THROW(WritePicture(Path("portrait.jpg"), picture)); });
+    for (std::thread& writer : writers) writer.join();
+    EXPECT_EQ(ReadPicture(Path("portrait.jpg")).width, 500);
+    EXPECT_EQ(Files().size(), 1u);
 }
 
 TEST_F(RenderTest, AFullDiskIsNamed) {
