@@ -17,15 +17,24 @@ namespace pixora::host {
 
 std::string ProjectFile(const std::string& path);  // from the top of the checkout
 
+// The upper left corner, and the share of width and height.
+struct Part {
+    Place corner = {0, 0};
+    double side = 1;
+};
+inline constexpr Part kFaceOfPortrait{{.315, .145}, .24};
+
 // A photo of samples/, if wanted with a flaw painted in; then it has a name of its own.
 struct Sample {
     const char* name;
     const char* file;
     void (*paint)(Picture&) = nullptr;  // gets the photo at any size
+    Part shown = {};                    // in the gallery, as large as a whole photo
 };
 inline constexpr Sample kPortrait{"portrait", "portrait.jpg"};     // 512 x 512
 inline constexpr Sample kLandscape{"landscape", "landscape.jpg"};  // 640 x 427
 inline constexpr Sample kStill{"still", "still.jpg"};              // 600 x 400
+inline constexpr Sample kFace{"face", "portrait.jpg", nullptr, kFaceOfPortrait};
 
 Picture LoadSample(const Sample& sample, int longerSide);
 

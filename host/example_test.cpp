@@ -273,7 +273,7 @@ void ExpectAsInTheGallery(const Example& example) {
     const std::string page{std::istreambuf_iterator<char>(file), {}};
     ASSERT_NE(std::string::npos, page.find(entry.line)) << "the page lacks " << entry.line;
     ExpectStored(entry.before, entry.beforeFile);
-    ExpectStored(entry.after, entry.afterFile);
+    if (entry.isEdited) ExpectStored(entry.after, entry.afterFile);
 }
 
 void TryAlone(const Example& example, const Variant& variant) {

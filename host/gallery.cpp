@@ -52,17 +52,18 @@ const Example& Find(const std::string& name) {
     return *found;
 }
 
-// The tests hold an example to its picture, even if that shows nothing of its edit.
 void Report(const std::string& file, const GalleryEntry& entry) {
-    const bool isEdited = entry.after.pixels != entry.before.pixels;
-    std::printf("%s%s\n", file.c_str(), isEdited ? "" : ": no pixel has changed");
+    std::printf("%s%s\n", file.c_str(), entry.isEdited ? "" : ": no pixel has changed");
 }
 
 void Hang(const Example& example, Lines& lines) {
     GalleryEntry entry(example, LoadModule());
     std::filesystem::create_directories(std::filesystem::path(kDocs + entry.beforeFile).parent_path());
     WritePicture(kDocs + entry.beforeFile, entry.before);
-    WritePicture(kDocs + entry.afterFile, entry.after);
+    if (entry.isEdited)
+        WritePicture(kDocs + entry.afterFile, entry.after);
+    else
+        std::filesystem::remove(kDocs + entry.afterFile);
     lines[example.name] = entry.line;
     Report("docs/" + entry.afterFile, entry);
 }

@@ -14,6 +14,7 @@ struct GalleryEntry {
 
     Picture before;
     Picture after;
+    bool isEdited;  // to the eye; else the page shows only one picture
 
     // From the folder of the page.
     std::string beforeFile;

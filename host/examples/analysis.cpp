@@ -58,15 +58,15 @@ void Dropper(Editor& e) {
     e.Push(TASK_WHITE_BALANCE);
 }
 
-constexpr Place kEyes[] = {{.397, .197}, {.482, .202}};
+constexpr Place kEyes[] = {{.397, .196}, {.4815, .2015}};
 
 void PaintRedEyes(Picture& picture) {
     for (const auto [x, y] : kEyes) {
-        PaintDisc(picture, x, y, .0075, {190, 30, 35});
+        PaintDisc(picture, x, y, .0035, {170, 12, 16});
         PaintDisc(picture, x - .002, y - .002, .0012, {255, 255, 255});
     }
 }
-constexpr Sample kRedEyedPortrait{"red_eyed_portrait", "portrait.jpg", PaintRedEyes};
+constexpr Sample kRedEyedPortrait{"red_eyed_portrait", "portrait.jpg", PaintRedEyes, kFaceOfPortrait};
 
 // The user draws a box around each eye. The engine looks at faces as the last render has shown them.
 void RedEye(Editor& e) {

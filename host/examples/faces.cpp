@@ -11,15 +11,23 @@ void ChangeFace(Editor& e, TaskID task, int32_t amount) {
 }
 
 void EyeEnlarge(Editor& e) {
-    ChangeFace(e, TASK_EYE_ENLARGE, 50);
+    ChangeFace(e, TASK_EYE_ENLARGE, 80);
 }
 
 void FaceThinning(Editor& e) {
     ChangeFace(e, TASK_FACE_THINNING, 60);
 }
 
+void PaintEyeBags(Picture& picture) {
+    for (const auto [x, y] : {Place{.396, .215}, {.483, .219}}) {
+        for (double t = -1; t <= 1; t += .02)
+            PaintDisc(picture, x + .013 * t, y - .005 * t * t, .002 - .0015 * t * t, {196, 155, 132});
+    }
+}
+constexpr Sample kTiredFace{"tired_face", "portrait.jpg", PaintEyeBags, kFaceOfPortrait};
+
 void EyeBags(Editor& e) {
-    ChangeFace(e, TASK_EYE_BAG_REMOVAL, 70);
+    ChangeFace(e, TASK_EYE_BAG_REMOVAL, 100);
 }
 
 // The second face is made up; it overlaps the first.
@@ -31,9 +39,9 @@ void TwoFaces(Editor& e) {
 }
 
 const Examples kExamples{
-    {"eye_enlarge", EyeEnlarge, kPortrait, EFFECT_VERSION_7},
-    {"face_thinning", FaceThinning, kPortrait, EFFECT_VERSION_7},
-    {"eye_bags", EyeBags, kPortrait, EFFECT_VERSION_7},
+    {"eye_enlarge", EyeEnlarge, kFace, EFFECT_VERSION_7},
+    {"face_thinning", FaceThinning, kFace, EFFECT_VERSION_7},
+    {"eye_bags", EyeBags, kTiredFace, EFFECT_VERSION_7},
     {"two_faces", TwoFaces, kPortrait, EFFECT_VERSION_7},
 };
 

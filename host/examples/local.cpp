@@ -70,11 +70,13 @@ void WhitenTeeth(Editor& e) {
     e.Push(TASK_TOOTH_WHITENING);
 }
 
-// Cheeks, chin and forehead, clear of eyes and lips.
+// Cheeks, nose, chin and forehead, clear of eyes and lips.
 void SmoothSkin(Editor& e) {
     const BrushTip tip{11 * kPixel, 15 * kPixel};
-    const MaskRef skin = SendBrush(
-        e, {{tip, {At(197, 124)}}, {tip, {At(252, 127)}}, {tip, {At(222, 168)}}, {tip, {At(225, 86)}}});
+    const MaskRef skin =
+        SendBrush(e, {{tip, {At(194, 130), At(200, 122), At(224, 118), At(248, 122), At(256, 134)}},
+                      {tip, {At(222, 168)}},
+                      {tip, {At(225, 86)}}});
     e.task.skinSmoothSetting = {.nAmount = e.Slider(70), .nLevel = e.Slider(20), .mask = skin};
     e.Push(TASK_SKIN_SMOOTH);
 }
@@ -119,8 +121,8 @@ const Examples kExamples{
     {"local_clarity", LocalClarity, kPortrait},
     {"local_sharpness", LocalSharpness, kStill},
     {"dodge_burn", DodgeBurn, kPortrait},
-    {"whiten_teeth", WhitenTeeth, kPortrait},
-    {"smooth_skin", SmoothSkin, kPortrait},
+    {"whiten_teeth", WhitenTeeth, kFace},
+    {"smooth_skin", SmoothSkin, kFace},
     {"skin_tone", SkinTone, kPortrait, EFFECT_VERSION_6},
     {"show_skin", ShowSkin, kPortrait, EFFECT_VERSION_6},
 };

@@ -73,7 +73,7 @@ void PaintCrease(Picture& picture) {
     for (double t = -1; t <= 1; t += .02)
         PaintDisc(picture, .496 + .011 * t, .242 - .003 * t * t, .0012, {150, 112, 88});
 }
-constexpr Sample kCreasedCheek{"creased_cheek", "portrait.jpg", PaintCrease};
+constexpr Sample kCreasedCheek{"creased_cheek", "portrait.jpg", PaintCrease, kFaceOfPortrait};
 
 // The skin below it fills the crease, and only what is darker gives way.
 void Wrinkle(Editor& e) {
@@ -88,7 +88,7 @@ void FaceRetouch(Editor& e) {
     e.Send(PointsRecord({FindFace(e, 1)}));
     const MaskRef cheek = SendBrush(e, {{{.004, .022, 60}, {{.378, .27}, {.385, .295}}}});
     Wrinkle(e);
-    AddMask(e.task.toneMaskSetting, cheek, {.dExposure = e.Slider(.5)});
+    AddMask(e.task.toneMaskSetting, cheek, {.dExposure = e.Slider(.25)});
     e.Push(TASK_TONE_MASK);
     PushFaces(e, TASK_FACE_THINNING, {{.nAmount = e.Slider(80), .nFaceID = 1}});
 }
