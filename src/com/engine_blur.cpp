@@ -17,7 +17,7 @@ HRESULT ReleaseLensBlur(CImage* pImage) {
 }  // namespace
 
 HRESULT CPixora::ReleaseLensBlurBuffers(int32_t lImageID, int32_t lBufferID) {
-    const HostCall call(__func__, lImageID, lBufferID);
+    const HostCall call(this, __func__, lImageID, lBufferID);
     return call.Run([&] { return WithBuffer(call, lImageID, lBufferID, ReleaseLensBlur); });
 }
 

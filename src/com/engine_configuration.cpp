@@ -3,7 +3,6 @@
 
 #include "bridges/velmor_adapter.h"
 #include "com/engine_object.h"
-#include "com/services.h"
 #include "pipeline/master_image.h"
 #include "platform/config_store.h"
 #include "runtime/check.h"
@@ -106,11 +105,10 @@ void CPixora::ApplyRegistry() {
 }
 
 HRESULT CPixora::ConfigProperty(int32_t nPropertyID, uint32_t cbValue, const void* pValue) {
-    const HostCall call(__func__);
+    const HostCall call(this, __func__);
     call.LogEntry();
     return Guarded([&]() -> HRESULT {
         CHECK_PTR(pValue);
-        BindServices(ServiceOwner());
         int32_t nValue = 0;
         const bool bValid = IsPropertyID(nPropertyID) && cbValue == sizeof(nValue);
         if (bValid) std::memcpy(&nValue, pValue, sizeof(nValue));

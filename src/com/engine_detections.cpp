@@ -1,7 +1,6 @@
 // The engine looks at a picture: at a buffer with its edits, or at pixels that the host hands over.
 #include "com/engine_buffers.h"
 #include "com/host_checks.h"
-#include "com/services.h"
 #include "pipeline/detection_run.h"
 #include "platform/clock.h"
 #include "retouch/image_analyzer.h"
@@ -49,31 +48,32 @@ HRESULT CPixora::AnswerDetection(const HostCall& call, const char* szName, int32
 }
 
 HRESULT CPixora::Detect_Redeye(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return AnswerDetection(HostCall(__func__), "Detect Red eye", lImageID, lBufferID, pTaskInfo,
+    return AnswerDetection(HostCall(this, __func__), "Detect Red eye", lImageID, lBufferID, pTaskInfo,
                            DetectRedeye);
 }
 
 HRESULT CPixora::Detect_CloneHeal(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return AnswerDetection(HostCall(__func__), nullptr, lImageID, lBufferID, pTaskInfo, DetectCloneHeal);
+    return AnswerDetection(HostCall(this, __func__), nullptr, lImageID, lBufferID, pTaskInfo,
+                           DetectCloneHeal);
 }
 
 HRESULT CPixora::Detect_AutoTone(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return AnswerDetection(HostCall(__func__), "Detect Auto Tone", lImageID, lBufferID, pTaskInfo,
+    return AnswerDetection(HostCall(this, __func__), "Detect Auto Tone", lImageID, lBufferID, pTaskInfo,
                            DetectAutoTone);
 }
 
 HRESULT CPixora::Detect_AutoWB(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return AnswerDetection(HostCall(__func__), "Detect Auto WB", lImageID, lBufferID, pTaskInfo,
+    return AnswerDetection(HostCall(this, __func__), "Detect Auto WB", lImageID, lBufferID, pTaskInfo,
                            DetectColorTemperature);
 }
 
 HRESULT CPixora::Detect_AutoDenoise(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return AnswerDetection(HostCall(__func__), "Detect Auto Denoise", lImageID, lBufferID, pTaskInfo,
+    return AnswerDetection(HostCall(this, __func__), "Detect Auto Denoise", lImageID, lBufferID, pTaskInfo,
                            DetectAutoDenoise);
 }
 
 HRESULT CPixora::Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    return AnswerDetection(HostCall(__func__), "Detect Auto Saturation", lImageID, lBufferID, pTaskInfo,
+    return AnswerDetection(HostCall(this, __func__), "Detect Auto Saturation", lImageID, lBufferID, pTaskInfo,
                            DetectAutoSaturation);
 }
 
@@ -97,7 +97,7 @@ HRESULT CPixora::Detect_AutoSettings(int32_t lImageID, int32_t lBufferID, TrTask
         answer.saturationSetting = tmpTaskInfo.saturationSetting;
         return S_OK;
     };
-    return AnswerDetection(HostCall(__func__), "Detect Auto Settings", lImageID, lBufferID, pTaskInfo,
+    return AnswerDetection(HostCall(this, __func__), "Detect Auto Settings", lImageID, lBufferID, pTaskInfo,
                            detect);
 }
 
@@ -105,7 +105,7 @@ HRESULT CPixora::Detect_AutoSettings(int32_t lImageID, int32_t lBufferID, TrTask
 
 HRESULT CPixora::RedEyeDetection(const BufferData* pInput, const CropRegion* pRegion,
                                  RedEyeRecoverySetting* pRecovery) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         CHECK_PTR(pRegion);
         CHECK_PTR(pRecovery);
         CHECK_HR(CheckSamples(pInput));
@@ -115,7 +115,7 @@ HRESULT CPixora::RedEyeDetection(const BufferData* pInput, const CropRegion* pRe
 
 HRESULT CPixora::OvUdExpsrImage(const BufferData* pInput, const BufferData* pOutput,
                                 const OvUdExpsrSetting* pSetting) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         CHECK_HR(CheckWarning(pInput, pOutput, pSetting));
         const HostRows input = *pInput, output = *pOutput;
         const MVRECT rect = Contains(input.Rect(), input.rectROI) ? RegionOrAll(input) : input.Rect();
@@ -132,8 +132,7 @@ HRESULT CPixora::OvUdExpsrImage(const BufferData* pInput, const BufferData* pOut
 
 HRESULT CPixora::GetOvUdExpsrImage(const BufferData* pInput, const BufferData* pOutput,
                                    const OvUdExpsrSetting* pSetting) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
-        BindServices(ServiceOwner());
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         CHECK_HR(CheckWarning(pInput, pOutput, pSetting));
         HostRows regions[] = {*pInput, *pOutput};
         for (HostRows& rows : regions) {
@@ -146,8 +145,7 @@ HRESULT CPixora::GetOvUdExpsrImage(const BufferData* pInput, const BufferData* p
 
 HRESULT CPixora::GetOvUdExpsrImageChunk(const BufferDataChunk* pInput, const BufferDataChunk* pOutput,
                                         const OvUdExpsrSetting* pSetting) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
-        BindServices(ServiceOwner());
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         CHECK_HR(CheckWarning(pInput, pOutput, pSetting));
         return PaintWarning(*pInput, *pOutput, HostRows(*pInput).Rect(), *pSetting);
     });

@@ -44,7 +44,7 @@ HRESULT QueryOriginalFeaturePoint(const MVRECT& picture, const OriginalFeaturePo
 
 HRESULT CPixora::Query_FinalFeaturePoints(int32_t lImageID, int32_t lBufferID, FaceFeaturePoints* pFPTs,
                                           int32_t nFaceID) {
-    const HostCall call(__func__, lImageID, lBufferID);
+    const HostCall call(this, __func__, lImageID, lBufferID);
     return call.Run([&] {
         return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             CHECK_PTR(pFPTs);
@@ -59,7 +59,7 @@ HRESULT CPixora::Query_FinalFeaturePoints(int32_t lImageID, int32_t lBufferID, F
 
 HRESULT CPixora::Query_OriginalFeaturePoint(int32_t nWidth, int32_t nHeight,
                                             const OriginalFeaturePointQuery* pQOriFPtSetting) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         CHECK_PTR(pQOriFPtSetting);
         CHECK_HR(CheckRecord(*pQOriFPtSetting));
         if (nWidth < 1 || nHeight < 1) return E_INVALIDARG;

@@ -1,7 +1,6 @@
 // The pictures that a host has set, and their buffers.
 #include "com/engine_object.h"
 #include "com/host_checks.h"
-#include "com/services.h"
 #include "pipeline/master_image.h"
 #include "runtime/check.h"
 
@@ -25,7 +24,6 @@ HRESULT CPixora::RegisterImage(const HostCall& call, int32_t lImageID, const Buf
             DbgLog("There is a picture (%d) already.", lImageID);
             return E_INVALIDARG;
         }
-        BindServices(ServiceOwner());
         DbgLog("Set image scale ratio, fscale = %+.6f", fScale);
 
         // A property that changes meanwhile reaches the image either here or through the map.
@@ -37,11 +35,11 @@ HRESULT CPixora::RegisterImage(const HostCall& call, int32_t lImageID, const Buf
 }
 
 HRESULT CPixora::SetImage(int32_t lImageID, const BufferData* pBufferData, const float& fScale) {
-    return RegisterImage(HostCall(__func__, lImageID), lImageID, pBufferData, fScale);
+    return RegisterImage(HostCall(this, __func__, lImageID), lImageID, pBufferData, fScale);
 }
 
 HRESULT CPixora::SetImageChunk(int32_t lImageID, const BufferDataChunk* pBufferData, const float& fScale) {
-    return RegisterImage(HostCall(__func__, lImageID), lImageID, pBufferData, fScale);
+    return RegisterImage(HostCall(this, __func__, lImageID), lImageID, pBufferData, fScale);
 }
 
 template <class Buffer>
@@ -50,7 +48,6 @@ HRESULT CPixora::RegisterRatio(const HostCall& call, int32_t lImageID, int32_t l
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pRatioBuffer);
         CHECK_HR(CheckRecord(*pRatioBuffer));
-        BindServices(ServiceOwner());
         const std::lock_guard engineLock(m_csLock);
         const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) {
@@ -64,16 +61,18 @@ HRESULT CPixora::RegisterRatio(const HostCall& call, int32_t lImageID, int32_t l
 
 HRESULT CPixora::RegisterImageRatio(int32_t lImageID, int32_t lBufferID, float fRatio,
                                     const BufferData* pRatioBuffer) {
-    return RegisterRatio(HostCall(__func__, lImageID, lBufferID), lImageID, lBufferID, fRatio, pRatioBuffer);
+    return RegisterRatio(HostCall(this, __func__, lImageID, lBufferID), lImageID, lBufferID, fRatio,
+                         pRatioBuffer);
 }
 
 HRESULT CPixora::RegisterImageRatioChunk(int32_t lImageID, int32_t lBufferID, float fRatio,
                                          const BufferDataChunk* pRatioBuffer) {
-    return RegisterRatio(HostCall(__func__, lImageID, lBufferID), lImageID, lBufferID, fRatio, pRatioBuffer);
+    return RegisterRatio(HostCall(this, __func__, lImageID, lBufferID), lImageID, lBufferID, fRatio,
+                         pRatioBuffer);
 }
 
 HRESULT CPixora::UnregisterImageRatio(int32_t lImageID, int32_t lBufferID) {
-    return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
+    return HostCall(this, __func__, lImageID, lBufferID).Run([&]() -> HRESULT {
         const std::lock_guard engineLock(m_csLock);
         const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) {
@@ -86,7 +85,7 @@ HRESULT CPixora::UnregisterImageRatio(int32_t lImageID, int32_t lBufferID) {
 }
 
 HRESULT CPixora::ReleaseImage(int32_t lImageID) {
-    return HostCall(__func__, lImageID).Run([&]() -> HRESULT {
+    return HostCall(this, __func__, lImageID).Run([&]() -> HRESULT {
         const std::lock_guard engineLock(m_csLock);
         decltype(m_mapImage)::node_type released;  // ends before the engine lock is given back
         const std::lock_guard lock(m_csState);
@@ -98,7 +97,7 @@ HRESULT CPixora::ReleaseImage(int32_t lImageID) {
 }
 
 HRESULT CPixora::ReleaseAllImage() {
-    return HostCall(__func__).Run([&]() -> HRESULT {
+    return HostCall(this, __func__).Run([&]() -> HRESULT {
         const std::lock_guard engineLock(m_csLock);
         decltype(m_mapImage) released;
         const std::lock_guard lock(m_csState);

@@ -5,7 +5,7 @@
 namespace pixora {
 
 HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const BaseMaskInfo* pMaskInfo) {
-    return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
+    return HostCall(this, __func__, lImageID, lBufferID).Run([&]() -> HRESULT {
         const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMaskInfo);
@@ -16,7 +16,7 @@ HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const 
 }
 
 HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const EffectInfo* pEffectInfo) {
-    const HostCall call(__func__, lImageID, lBufferID);
+    const HostCall call(this, __func__, lImageID, lBufferID);
     return call.Run([&] {
         return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             CHECK_PTR(pEffectInfo);
@@ -28,7 +28,7 @@ HRESULT CPixora::Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID, const 
 }
 
 HRESULT CPixora::Image_ClearAllEffectInfo(int32_t lImageID, int32_t lBufferID) {
-    return HostCall(__func__, lImageID, lBufferID).Run([&] {
+    return HostCall(this, __func__, lImageID, lBufferID).Run([&] {
         const auto pMasterImage = FindImage(lImageID);
         return pMasterImage ? LOG_HR(pMasterImage->ClearAllEffectInfo(lBufferID)) : UnknownPicture(lImageID);
     });
@@ -36,7 +36,7 @@ HRESULT CPixora::Image_ClearAllEffectInfo(int32_t lImageID, int32_t lBufferID) {
 
 HRESULT CPixora::Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID, int32_t effectID,
                                        const void* pParam) {
-    return HostCall(__func__, lImageID, lBufferID).Run([&] {
+    return HostCall(this, __func__, lImageID, lBufferID).Run([&] {
         const auto pMasterImage = FindImage(lImageID);
         return pMasterImage ? LOG_HR(pMasterImage->ClearEffectInfo(lBufferID, effectID, pParam))
                             : UnknownPicture(lImageID);
@@ -45,7 +45,7 @@ HRESULT CPixora::Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID, int3
 
 HRESULT CPixora::Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID,
                                        const BaseMaskClearInfo* pMaskClearInfo) {
-    return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
+    return HostCall(this, __func__, lImageID, lBufferID).Run([&]() -> HRESULT {
         const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMaskClearInfo);

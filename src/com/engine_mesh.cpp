@@ -13,7 +13,7 @@ const CWarpingContainer& WarpsOf(CMasterImage& image) {
 }  // namespace
 
 HRESULT CPixora::Mesh_QueryMeshTable(int32_t lImageID, MeshTableInfo* pMeshTable) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshTable);
@@ -24,7 +24,7 @@ HRESULT CPixora::Mesh_QueryMeshTable(int32_t lImageID, MeshTableInfo* pMeshTable
 
 HRESULT CPixora::Mesh_QueryValidMeshPoint(int32_t lImageID, int32_t nWarpMeshID, int32_t nRadius,
                                           MeshPoint* pMeshPoint) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshPoint);
@@ -35,7 +35,7 @@ HRESULT CPixora::Mesh_QueryValidMeshPoint(int32_t lImageID, int32_t nWarpMeshID,
 
 HRESULT CPixora::Mesh_IsEnableAddMeshPoint(int32_t lImageID, int32_t nWarpMeshID, const MeshPoint* pMeshPoint,
                                            int32_t nRadius, int32_t* pbIsEnable) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_PTR(pMeshPoint);

@@ -9,7 +9,7 @@ namespace pixora {
 CPixora::CPixora(IUnknown* pOuter)
     : CUnknown(pOuter), m_SelectionHandler(std::make_unique<CSelectionHandler>()) {
     m_fnReadRegistry();
-    const HostCall call(__func__);
+    const HostCall call(this, __func__);
     call.LogEntry();
     AcquireServices(ServiceOwner());
     ApplyRegistry();
@@ -17,7 +17,7 @@ CPixora::CPixora(IUnknown* pOuter)
 }
 
 CPixora::~CPixora() {
-    const HostCall call(__func__);
+    const HostCall call(this, __func__);
     call.LogEntry();
     m_mapImage.clear();
     ReleaseServices(ServiceOwner());

@@ -278,6 +278,9 @@ private:
     // The name under which code below finds this object's services.
     int64_t ServiceOwner() const { return reinterpret_cast<int64_t>(this); }
 
+    // The only way to the selection tools, since it does for the calling thread what a HostCall does.
+    CSelectionHandler& Tools() const;
+
     // ---- Configuration ----
 
     static void m_fnReadRegistry();

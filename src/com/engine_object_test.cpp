@@ -3,10 +3,12 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <limits>
 #include <thread>
 
-#include "com/engine_testing.h"
+#include "com/selection_testing.h"
+#include "runtime/thread_pool_holder.h"
 
 namespace pixora {
 namespace {
@@ -272,6 +274,40 @@ TEST_F(EngineObject, TheProcessMayEndDuringARender) {
         std::exit(0);
     };
     EXPECT_EXIT(renderAndExit(), ::testing::ExitedWithCode(0), "");
+}
+
+// So the host's settings for them hold on every thread.
+TEST_F(EngineObject, AnyThreadWorksWithTheWorkersOfTheEngine) {
+    HostPixels picture(300, 200, 10), output(300, 200);
+    Register(picture);
+    const CropRegion all{.nWidth = 300, .nHeight = 200};
+    TrTaskInfo info;
+    HistogramDist histogram;
+    RedEyeRecoverySetting eye;
+    ISelectionTool& tool = testing::SelectionToolOf(m_pEngine);
+    testing::Sheet mask(300, 200, 255), selection(300, 200);
+    const SelectionStroke click;
+    const OvUdExpsrSetting warning;
+    const LensCorrectMaskSetting lens;
+    const std::function<HRESULT()> kCalls[] = {
+        [&] { return Render(output); },
+        [&] { return m_pEngine->Detect_AutoTone(1, 1, &info); },
+        [&] { return m_pEngine->RedEyeDetection(&picture, &all, &eye); },
+        [&] { return m_pEngine->GetHistogram(&picture, &all, &histogram); },
+        [&] { return m_pEngine->OvUdExpsrImage(&picture, &output, &warning); },
+        [&] { return m_pEngine->RunAllTask(&picture, &output); },
+        [&] { return tool.CombineSelectionMasks(&mask, nullptr, SELECTION_MASK_LENS_CORRECT, &lens, &mask); },
+        [&] { return tool.PostProcessing_Op2(&mask, &selection); },
+        [&] { return tool.MagicSelection_Begin(&picture); },
+        [&] { return tool.MagicSelection_Op5(&click, selection.Result()); },
+    };
+    for (const auto& call : kCalls) {
+        std::thread([&] {
+            const size_t nPoolsOfThreads = g_ThreadPoolPtr.ThreadInstances();
+            EXPECT_EQ(call(), S_OK);
+            EXPECT_EQ(g_ThreadPoolPtr.ThreadInstances(), nPoolsOfThreads) << "call " << &call - kCalls;
+        }).join();
+    }
 }
 
 TEST_F(EngineObject, ThreadsWorkOnPicturesOfTheirOwn) {

@@ -64,9 +64,8 @@ HRESULT CopyUnedited(const BufferData* pInput, const BufferData* pOutput, HRESUL
 }
 
 template <class Record>
-HRESULT Unedited(const char* szMethod, const BufferData* pInput, const BufferData* pOutput,
+HRESULT Unedited(const HostCall& call, const BufferData* pInput, const BufferData* pOutput,
                  const Record* pSetting, HRESULT hrAnswer) {
-    const HostCall call(szMethod);
     if (const HRESULT hr = CheckSetting(pSetting); FAILED(hr)) return call.Run([&] { return hr; });
     return call.RunToEnd([&] { return CopyUnedited(pInput, pOutput, hrAnswer); });
 }
@@ -114,7 +113,7 @@ HRESULT DrawCurve(const CToneCurveRGBSetting& setting, ToneMappingInfo* pMapping
 
 #define UNEDITED(method, Record, answer)                                                                   \
     HRESULT CPixora::method(const BufferData* pInput, const BufferData* pOutput, const Record* pSetting) { \
-        return Unedited(__func__, pInput, pOutput, pSetting, answer);                                      \
+        return Unedited(HostCall(this, __func__), pInput, pOutput, pSetting, answer);                      \
     }
 
 UNEDITED(AdjustWhiteBalance, WhiteBalanceSetting, E_NOTIMPL)
@@ -142,17 +141,17 @@ UNEDITED(GradientEffect, GradientEffectSetting, E_NOTIMPL)
 
 HRESULT CPixora::SetSharpeness(const BufferData* pInput, const BufferData* pOutput,
                                const SharpnessSetting* pSetting, int32_t) {
-    return Unedited(__func__, pInput, pOutput, pSetting, E_NOTIMPL);
+    return Unedited(HostCall(this, __func__), pInput, pOutput, pSetting, E_NOTIMPL);
 }
 
 HRESULT CPixora::BrushEffect(const BufferData* pInput, const BufferData* pOutput,
                              const BrushEffectSetting* pSetting, const BrushPointList* pPoints) {
     CHECK_PTR(pPoints);
-    return Unedited(__func__, pInput, pOutput, pSetting, E_NOTIMPL);
+    return Unedited(HostCall(this, __func__), pInput, pOutput, pSetting, E_NOTIMPL);
 }
 
 HRESULT CPixora::RunAllTask(const BufferData* pInput, const BufferData* pOutput) {
-    return HostCall(__func__).RunToEnd([&] {
+    return HostCall(this, __func__).RunToEnd([&] {
         std::unique_lock lock(m_csState);
         const bool bOnlyRedEyes = HoldsOnlyRedEyes(m_TaskManager);
         lock.unlock();
@@ -164,7 +163,7 @@ HRESULT CPixora::RunAllTask(const BufferData* pInput, const BufferData* pOutput)
 
 HRESULT CPixora::GetHistogram(const BufferData* pInput, const CropRegion* pRegion,
                               HistogramDist* pHistogramDist) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         CHECK_PTR(pRegion);
         CHECK_PTR(pHistogramDist);
         CHECK_HR(CheckSamples(pInput));
@@ -177,7 +176,7 @@ HRESULT CPixora::GetHistogram(const BufferData* pInput, const CropRegion* pRegio
 }
 
 HRESULT CPixora::GetToneCurveInfo(const ChannelSetting* pCurveSetting, ToneMappingInfo* pMappingInfo) {
-    return HostCall(__func__).Run([&]() -> HRESULT {
+    return HostCall(this, __func__).Run([&]() -> HRESULT {
         CHECK_PTR(pCurveSetting);
         CToneCurveRGBSetting setting;
         CHECK_HR(ReadCurve(*pCurveSetting, setting));
@@ -187,7 +186,7 @@ HRESULT CPixora::GetToneCurveInfo(const ChannelSetting* pCurveSetting, ToneMappi
 
 HRESULT CPixora::GetToneCurveSplitInfo(ToneCurveSetting curveSetting, ToneMappingInfo* pMappingInfo,
                                        int32_t eChannel) {
-    return HostCall(__func__).Run([&]() -> HRESULT {
+    return HostCall(this, __func__).Run([&]() -> HRESULT {
         if (!IsWithin(eChannel, 0, 2)) return E_INVALIDARG;
         CToneCurveSetting setting;
         for (int i = 0; i < 3; ++i) CHECK_HR(ReadCurve(curveSetting.channels[i], setting.ChannelSetting[i]));
@@ -197,7 +196,7 @@ HRESULT CPixora::GetToneCurveSplitInfo(ToneCurveSetting curveSetting, ToneMappin
 
 HRESULT CPixora::GetDropperWhiteBalance(const double* dDropperRGB, double* dTemperatureVal, double* dTintVal,
                                         int32_t nChannelBoundary) {
-    return HostCall(__func__).Run([&]() -> HRESULT {
+    return HostCall(this, __func__).Run([&]() -> HRESULT {
         CHECK_HR(CheckColour(dDropperRGB));
         if (!IsBoundary(nChannelBoundary)) return E_INVALIDARG;
         return CColorTemperature().GetDropperWhiteBalance(dDropperRGB, dTemperatureVal, dTintVal,
@@ -206,7 +205,7 @@ HRESULT CPixora::GetDropperWhiteBalance(const double* dDropperRGB, double* dTemp
 }
 
 HRESULT CPixora::GetWhitePointValue(const double* dXYZ, double* pdTemperature, double* pdTint) {
-    return HostCall(__func__).Run([&]() -> HRESULT {
+    return HostCall(this, __func__).Run([&]() -> HRESULT {
         CHECK_HR(CheckColour(dXYZ));
         return CColorTemperature().GetWhitePointValue(dXYZ, pdTemperature, pdTint);
     });
@@ -215,31 +214,31 @@ HRESULT CPixora::GetWhitePointValue(const double* dXYZ, double* pdTemperature, d
 // ---- Nothing but a code ----
 
 HRESULT CPixora::GetResizeSharpSetting(int32_t, int32_t, int32_t, int32_t, SharpnessSetting* pSetting) {
-    return HostCall(__func__).RunToEnd([&] { return Unanswered(pSetting); });
+    return HostCall(this, __func__).RunToEnd([&] { return Unanswered(pSetting); });
 }
 
 HRESULT CPixora::SpotRemoveDetection(const BufferData* pInput, SpotSetting* pSetting) {
-    return HostCall(__func__).RunToEnd([&] { return Unanswered(pInput, pSetting); });
+    return HostCall(this, __func__).RunToEnd([&] { return Unanswered(pInput, pSetting); });
 }
 
 HRESULT CPixora::GetAutoToneSetting(const BufferData* pInput, ToneSetting* pToneSetting) {
-    return HostCall(__func__).Run([&] { return Unanswered(pInput, pToneSetting); });
+    return HostCall(this, __func__).Run([&] { return Unanswered(pInput, pToneSetting); });
 }
 
 HRESULT CPixora::GetToneSettingInfo(ToneSetting* pToneSetting) {
-    return HostCall(__func__).Run([&] { return Unanswered(pToneSetting); });
+    return HostCall(this, __func__).Run([&] { return Unanswered(pToneSetting); });
 }
 
 HRESULT CPixora::GetToneMappingInfo(ToneMappingInfo* pMappingInfo) {
-    return HostCall(__func__).Run([&] { return Unanswered(pMappingInfo); });
+    return HostCall(this, __func__).Run([&] { return Unanswered(pMappingInfo); });
 }
 
 HRESULT CPixora::GetHistogramStrategy() {
-    return HostCall(__func__).Run([] { return S_OK; });
+    return HostCall(this, __func__).Run([] { return S_OK; });
 }
 
 HRESULT CPixora::GetAutoWhiteBalance() {
-    const HostCall call(__func__);
+    const HostCall call(this, __func__);
     call.LogEntry();
     call.LogEnd();
     return E_FAIL;
@@ -250,7 +249,7 @@ HRESULT CPixora::AddEffectInfo(const EffectInfo*) {
 }
 
 HRESULT CPixora::ClearAllEffectInfo() {
-    return HostCall(__func__).RunToEnd([] { return E_NOTIMPL; });
+    return HostCall(this, __func__).RunToEnd([] { return E_NOTIMPL; });
 }
 
 }  // namespace pixora

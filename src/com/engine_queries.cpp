@@ -5,7 +5,6 @@
 
 #include "com/engine_buffers.h"
 #include "com/host_checks.h"
-#include "com/services.h"
 #include "effects/colour/auto_white_balance.h"
 #include "effects/colour/hue_bands.h"
 #include "effects/tone/tone_curve.h"
@@ -102,7 +101,7 @@ HRESULT QueryToneCurveTATMapInfo(CImage& image, int32_t x, int32_t y, PixelInfo&
 #define PIXEL_QUERY(method, Record, query)                                                                \
     HRESULT CPixora::method(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y, Record* pRecord) { \
         CHECK_PTR(pRecord);                                                                               \
-        const HostCall call(__func__);                                                                    \
+        const HostCall call(this, __func__);                                                              \
         const auto ask = [&](CImage* pImage) { return LOG_HR(query(*pImage, x, y, *pRecord)); };          \
         return Guarded([&] { return WithBuffer(call, lImageID, lBufferID, ask); });                       \
     }
@@ -117,10 +116,7 @@ HRESULT CPixora::GetPixelInfo(const BufferData* pInput, int32_t x, int32_t y, Pi
 
 HRESULT CPixora::GetPixelInfoChunk(const BufferDataChunk* pInput, int32_t x, int32_t y,
                                    PixelInfo* pPixelInfo) {
-    return Guarded([&] {
-        BindServices(ServiceOwner());
-        return DescribePixel(pInput, x, y, pPixelInfo);
-    });
+    return Guarded([&] { return DescribePixel(pInput, x, y, pPixelInfo); });
 }
 
 HRESULT CPixora::Query_PerformanceInfo(int32_t lImageID, int32_t lBufferID, uint32_t* pnCount,
@@ -138,7 +134,7 @@ HRESULT CPixora::Query_PerformanceInfo(int32_t lImageID, int32_t lBufferID, uint
         std::copy_n(records.begin(), *pnCount, pRecords);
         return S_OK;
     };
-    const HostCall call(__func__);
+    const HostCall call(this, __func__);
     return Guarded([&] { return WithBuffer(call, lImageID, lBufferID, copy); });
 }
 

@@ -1,5 +1,6 @@
-// The selection interface. Its methods take no lock, bind no thread and log no entry; they only forward.
+// The selection interface. Its methods take no lock and log no entry; they only forward.
 #include "com/engine_object.h"
+#include "com/services.h"
 #include "geometry/lens_correction.h"
 #include "selection/host_mask.h"
 #include "selection/selection_handler.h"
@@ -48,40 +49,46 @@ HRESULT GetOrvinRegion(const BufferData& mask, OrvinRegion& region) {
 
 }  // namespace
 
+CSelectionHandler& CPixora::Tools() const {
+    BindServices(ServiceOwner());
+    return *m_SelectionHandler;
+}
+
 // ---- Masks and paths ----
 
 HRESULT CPixora::GetSelectionPath(const BufferData* pMask, uint32_t* pnRunCount) {
-    return Guarded([&] { return m_SelectionHandler->selectionTool.GetPath(OrNone(pMask), pnRunCount); });
+    return Guarded([&] { return Tools().selectionTool.GetPath(OrNone(pMask), pnRunCount); });
 }
 
 HRESULT CPixora::CopySelectionPath(MaskRun* pslPath) {
-    return m_SelectionHandler->selectionTool.SetPath(pslPath);
+    return Tools().selectionTool.SetPath(pslPath);
 }
 
 HRESULT CPixora::SelectionPathToMask(int32_t nRunCount, const MaskRun* pslPath, const BufferData* pMask,
                                      uint8_t bInvert) {
     return Guarded(
-        [&] { return CSelectionTool::m_fnPathToMask(nRunCount, pslPath, OrNone(pMask), bInvert); });
+        [&] { return Tools().selectionTool.m_fnPathToMask(nRunCount, pslPath, OrNone(pMask), bInvert); });
 }
 
 HRESULT CPixora::ComposeSelectionAlpha(const BufferData* pInputBGR, const BufferData* pInputAlpha,
                                        const BufferData* pOutput) {
     return Guarded([&] {
-        return CSelectionTool::ComposeAlpha(OrNone(pInputBGR), OrNone(pInputAlpha), OrNone(pOutput));
+        return Tools().selectionTool.ComposeAlpha(OrNone(pInputBGR), OrNone(pInputAlpha), OrNone(pOutput));
     });
 }
 
 HRESULT CPixora::CombineSelectionMasks(const BufferData* pMask1, const BufferData* pMask2, int32_t eKind,
                                        const void* pSetting, const BufferData* pOutput) {
     return Guarded([&] {
+        const CSelectionTool& tool = Tools().selectionTool;
         if (eKind == SELECTION_MASK_LENS_CORRECT)
             return SeeThroughLens(OrNone(pMask1), pSetting, OrNone(pOutput));
-        return CSelectionTool::m_fnMakeMask(OrNone(pMask1), OrNone(pMask2), eKind, pSetting, OrNone(pOutput));
+        return tool.m_fnMakeMask(OrNone(pMask1), OrNone(pMask2), eKind, pSetting, OrNone(pOutput));
     });
 }
 
 HRESULT CPixora::GetSelectionBoundary(const BufferData* pMask, uint32_t* pnBoundary) {
-    return Guarded([&] { return CSelectionTool::GetBoundary(OrNone(pMask), pnBoundary); });
+    return Guarded([&] { return Tools().selectionTool.GetBoundary(OrNone(pMask), pnBoundary); });
 }
 
 HRESULT CPixora::HitTestSelectionPath(int32_t nRunCount, const MaskRun* pslPath, int32_t x, int32_t y,
@@ -97,9 +104,9 @@ HRESULT CPixora::PostProcessing_Op2(const BufferData* pSource, const BufferData*
     const BufferData& destination = OrNone(pDestination);
     CHECK_PTR(source.pBuffer);
     CHECK_PTR(destination.pBuffer);
-    CHECK_HR(m_SelectionHandler->postProcessing.Open());
-    return m_SelectionHandler->postProcessing.Call(&IPostProcessing::Op2, OrvinMaskOf(source),
-                                                   OrvinMaskOf(destination), kWindowRadius);
+    CHECK_HR(Tools().postProcessing.Open());
+    return Tools().postProcessing.Call(&IPostProcessing::Op2, OrvinMaskOf(source), OrvinMaskOf(destination),
+                                       kWindowRadius);
 }
 
 HRESULT CPixora::PostProcessing_Op4(const BufferData* pImage, const BufferData* pHard,
@@ -110,19 +117,19 @@ HRESULT CPixora::PostProcessing_Op4(const BufferData* pImage, const BufferData* 
     CHECK_PTR(image.pBuffer);
     CHECK_PTR(hard.pBuffer);
     CHECK_PTR(matte.pBuffer);
-    CHECK_HR(m_SelectionHandler->postProcessing.Open());
-    return m_SelectionHandler->postProcessing.Call(&IPostProcessing::Op4, OrvinImageOf(image),
-                                                   OrvinMaskOf(hard), OrvinMaskOf(matte));
+    CHECK_HR(Tools().postProcessing.Open());
+    return Tools().postProcessing.Call(&IPostProcessing::Op4, OrvinImageOf(image), OrvinMaskOf(hard),
+                                       OrvinMaskOf(matte));
 }
 
 // ---- Magic selection ----
 
 HRESULT CPixora::MagicSelection_Begin(const BufferData* pInput) {
-    return BeginOn(m_SelectionHandler->magicSelection, OrNone(pInput));
+    return BeginOn(Tools().magicSelection, OrNone(pInput));
 }
 
 HRESULT CPixora::MagicSelection_End() {
-    return m_SelectionHandler->magicSelection.End();
+    return Tools().magicSelection.End();
 }
 
 HRESULT CPixora::MagicSelection_Op5(const SelectionStroke* pStroke, SelectionResult* pResult) {
@@ -130,24 +137,23 @@ HRESULT CPixora::MagicSelection_Op5(const SelectionStroke* pStroke, SelectionRes
     CHECK_PTR(pResult);
     const SelectionResult& result = *pResult;
     CHECK_PTR(result.mask.pBuffer);
-    return m_SelectionHandler->magicSelection.Call(&IMagicSelection::Op5, *pStroke, OrvinMaskOf(result.mask),
-                                                   pResult);
+    return Tools().magicSelection.Call(&IMagicSelection::Op5, *pStroke, OrvinMaskOf(result.mask), pResult);
 }
 
 HRESULT CPixora::MagicSelection_Op6() {
-    return m_SelectionHandler->magicSelection.Call(&IMagicSelection::Op6);
+    return Tools().magicSelection.Call(&IMagicSelection::Op6);
 }
 
 HRESULT CPixora::MagicSelection_Op7() {
-    return m_SelectionHandler->magicSelection.Call(&IMagicSelection::Op7);
+    return Tools().magicSelection.Call(&IMagicSelection::Op7);
 }
 
 HRESULT CPixora::MagicSelection_Op8() {
-    return m_SelectionHandler->magicSelection.Call(&IMagicSelection::Op8);
+    return Tools().magicSelection.Call(&IMagicSelection::Op8);
 }
 
 HRESULT CPixora::MagicSelection_Op9() {
-    return m_SelectionHandler->magicSelection.Call(&IMagicSelection::Op9);
+    return Tools().magicSelection.Call(&IMagicSelection::Op9);
 }
 
 HRESULT CPixora::MagicSelection_Op10(SelectionResult* pResult, const SelectionStroke* pStroke, int32_t nValue,
@@ -156,162 +162,162 @@ HRESULT CPixora::MagicSelection_Op10(SelectionResult* pResult, const SelectionSt
     CHECK_PTR(pResult);
     const SelectionResult& result = *pResult;
     CHECK_PTR(result.mask.pBuffer);
-    return m_SelectionHandler->magicSelection.Call(&IMagicSelection::Op10, OrvinMaskOf(result.mask), pStroke,
-                                                   nValue, nCount);
+    return Tools().magicSelection.Call(&IMagicSelection::Op10, OrvinMaskOf(result.mask), pStroke, nValue,
+                                       nCount);
 }
 
 // ---- Magnetic lasso ----
 
 HRESULT CPixora::MagneticLasso_Begin(const BufferData* pInput) {
-    return BeginOn(m_SelectionHandler->magneticLasso, OrNone(pInput));
+    return BeginOn(Tools().magneticLasso, OrNone(pInput));
 }
 
 HRESULT CPixora::MagneticLasso_End() {
-    CMagneticLasso& lasso = m_SelectionHandler->magneticLasso;
+    CMagneticLasso& lasso = Tools().magneticLasso;
     return lasso.IsOpen() ? lasso.End() : S_OK;
 }
 
 HRESULT CPixora::MagneticLasso_Op6(int32_t x, int32_t y) {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op6, OrvinPoint{x, y});
+    return Tools().magneticLasso.Call(&ISmartLasso::Op6, OrvinPoint{x, y});
 }
 
 HRESULT CPixora::MagneticLasso_Op21(SelectionResult* pResult) {
     CHECK_PTR(pResult);
     const SelectionResult& result = *pResult;
     CHECK_PTR(result.mask.pBuffer);
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op21, OrvinMaskOf(result.mask));
+    return Tools().magneticLasso.Call(&ISmartLasso::Op21, OrvinMaskOf(result.mask));
 }
 
 HRESULT CPixora::MagneticLasso_Op5() {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op5);
+    return Tools().magneticLasso.Call(&ISmartLasso::Op5);
 }
 
 HRESULT CPixora::MagneticLasso_Op7(int32_t x, int32_t y, int32_t nMargin, float fPull, uint64_t b,
                                    uint64_t c) {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op7, OrvinPoint{x, y}, nMargin, fPull, b, c);
+    return Tools().magneticLasso.Call(&ISmartLasso::Op7, OrvinPoint{x, y}, nMargin, fPull, b, c);
 }
 
 HRESULT CPixora::MagneticLasso_Op8(int32_t x, int32_t y) {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op8, OrvinPoint{x, y});
+    return Tools().magneticLasso.Call(&ISmartLasso::Op8, OrvinPoint{x, y});
 }
 
 HRESULT CPixora::MagneticLasso_Op9(int32_t* pnEdgeX, int32_t* pnEdgeY, int32_t x, int32_t y) {
     CHECK_PTR(pnEdgeX);
     CHECK_PTR(pnEdgeY);
     OrvinPoint edge;
-    CHECK_HR(m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op9, edge, OrvinPoint{x, y}));
+    CHECK_HR(Tools().magneticLasso.Call(&ISmartLasso::Op9, edge, OrvinPoint{x, y}));
     *pnEdgeX = edge.x;
     *pnEdgeY = edge.y;
     return S_OK;
 }
 
 HRESULT CPixora::MagneticLasso_Op18() {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op18);
+    return Tools().magneticLasso.Call(&ISmartLasso::Op18);
 }
 
 HRESULT CPixora::MagneticLasso_Op10(uint64_t a, LassoPoint* pAnchor, int32_t x, int32_t y, int32_t nReach) {
     CHECK_PTR(pAnchor);
     LassoPoint anchor;
-    CHECK_HR(m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op10, a, anchor, OrvinPoint{x, y}, nReach));
+    CHECK_HR(Tools().magneticLasso.Call(&ISmartLasso::Op10, a, anchor, OrvinPoint{x, y}, nReach));
     *pAnchor = anchor;
     return S_OK;
 }
 
 HRESULT CPixora::MagneticLasso_Op11(int32_t x, int32_t y) {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op11, OrvinPoint{x, y});
+    return Tools().magneticLasso.Call(&ISmartLasso::Op11, OrvinPoint{x, y});
 }
 
 HRESULT CPixora::MagneticLasso_Op12(int32_t x, int32_t y) {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op12, OrvinPoint{x, y});
+    return Tools().magneticLasso.Call(&ISmartLasso::Op12, OrvinPoint{x, y});
 }
 
 HRESULT CPixora::MagneticLasso_Op13(int32_t x, int32_t y) {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op13, OrvinPoint{x, y});
+    return Tools().magneticLasso.Call(&ISmartLasso::Op13, OrvinPoint{x, y});
 }
 
 HRESULT CPixora::MagneticLasso_Op14(int32_t x, int32_t y, uint64_t a, uint64_t b) {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op14, OrvinPoint{x, y}, a, b);
+    return Tools().magneticLasso.Call(&ISmartLasso::Op14, OrvinPoint{x, y}, a, b);
 }
 
 HRESULT CPixora::MagneticLasso_Op15() {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op15);
+    return Tools().magneticLasso.Call(&ISmartLasso::Op15);
 }
 
 HRESULT CPixora::MagneticLasso_GetPathCount(int32_t* pnCount) {
     CHECK_PTR(pnCount);
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::GetPathCount, pnCount);
+    return Tools().magneticLasso.Call(&ISmartLasso::GetPathCount, pnCount);
 }
 
 HRESULT CPixora::MagneticLasso_GetPath(LassoPoint* plpPath) {
     CHECK_PTR(plpPath);
     int32_t nCount = 0;
     CHECK_HR(MagneticLasso_GetPathCount(&nCount));
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::GetPath, plpPath);
+    return Tools().magneticLasso.Call(&ISmartLasso::GetPath, plpPath);
 }
 
 HRESULT CPixora::MagneticLasso_Op19() {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op19);
+    return Tools().magneticLasso.Call(&ISmartLasso::Op19);
 }
 
 HRESULT CPixora::MagneticLasso_Op20() {
-    return m_SelectionHandler->magneticLasso.Call(&ISmartLasso::Op20);
+    return Tools().magneticLasso.Call(&ISmartLasso::Op20);
 }
 
 // ---- Polygon lasso ----
 
 HRESULT CPixora::BasicLasso_Begin(const BufferData* pCanvas) {
     CHECK_PTR(pCanvas);
-    return m_SelectionHandler->basicLasso.Begin(*pCanvas);
+    return Tools().basicLasso.Begin(*pCanvas);
 }
 
 HRESULT CPixora::BasicLasso_End() {
-    return m_SelectionHandler->basicLasso.End();
+    return Tools().basicLasso.End();
 }
 
 HRESULT CPixora::BasicLasso_AddPoint(int32_t x, int32_t y) {
-    return Guarded([&] { return m_SelectionHandler->basicLasso.AddPoint(x, y); });
+    return Guarded([&] { return Tools().basicLasso.AddPoint(x, y); });
 }
 
 HRESULT CPixora::BasicLasso_DrawMask(SelectionResult* pResult) {
     CHECK_PTR(pResult);
-    return Guarded([&] { return m_SelectionHandler->basicLasso.DrawMask(pResult->mask); });
+    return Guarded([&] { return Tools().basicLasso.DrawMask(pResult->mask); });
 }
 
 HRESULT CPixora::BasicLasso_GetPathCount(uint32_t* pnCount) {
-    return m_SelectionHandler->basicLasso.GetPathCount(pnCount);
+    return Tools().basicLasso.GetPathCount(pnCount);
 }
 
 HRESULT CPixora::BasicLasso_GetPath(LassoPoint* plpPath) {
-    return m_SelectionHandler->basicLasso.GetPath(plpPath);
+    return Tools().basicLasso.GetPath(plpPath);
 }
 
 HRESULT CPixora::BasicLasso_ClearPath() {
-    return m_SelectionHandler->basicLasso.ClearPath();
+    return Tools().basicLasso.ClearPath();
 }
 
 // ---- Soft masking ----
 
 HRESULT CPixora::AlphaMatting_Begin(const BufferData* pInput, const BufferData* pForeImage,
                                     const BufferData* pAlphaImage, int32_t nRadius) {
-    m_SelectionHandler->alphaMatting.Close();
+    Tools().alphaMatting.Close();
     const BufferData& input = OrNone(pInput);
     const BufferData& foreImage = OrNone(pForeImage);
     const BufferData& alphaImage = OrNone(pAlphaImage);
     CHECK_PTR(input.pBuffer);
     CHECK_PTR(foreImage.pBuffer);
     CHECK_PTR(alphaImage.pBuffer);
-    return m_SelectionHandler->alphaMatting.Begin(OrvinImageOf(input), OrvinMaskOf(foreImage),
-                                                  OrvinMaskOf(alphaImage), nRadius);
+    return Tools().alphaMatting.Begin(OrvinImageOf(input), OrvinMaskOf(foreImage), OrvinMaskOf(alphaImage),
+                                      nRadius);
 }
 
 HRESULT CPixora::AlphaMatting_End() {
-    return m_SelectionHandler->alphaMatting.End();
+    return Tools().alphaMatting.End();
 }
 
 HRESULT CPixora::AlphaMatting_Op5(int32_t eMode) {
-    CHECK_HR(m_SelectionHandler->alphaMatting.RequireOpen());
+    CHECK_HR(Tools().alphaMatting.RequireOpen());
     if (eMode < MATTING_REPLACE || eMode > MATTING_INTERSECT) return E_INVALIDARG;
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op5, eMode);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op5, eMode);
 }
 
 HRESULT CPixora::AlphaMatting_Op6(uint64_t a, uint64_t b, int32_t nShiftX, int32_t nShiftY,
@@ -319,40 +325,40 @@ HRESULT CPixora::AlphaMatting_Op6(uint64_t a, uint64_t b, int32_t nShiftX, int32
     const BufferData& piece = OrNone(pPiece);
     CHECK_PTR(piece.pBuffer);
     const OrvinRegion region{piece.rectROI.left, piece.rectROI.top, OrvinMaskOf(piece)};
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op6, a, b, nThreshold,
-                                                 OrvinPiece{{nShiftX, nShiftY}, region});
+    return Tools().alphaMatting.Call(&ISoftMasking::Op6, a, b, nThreshold,
+                                     OrvinPiece{{nShiftX, nShiftY}, region});
 }
 
 HRESULT CPixora::AlphaMatting_Op7(float fSoftness) {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op7, fSoftness);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op7, fSoftness);
 }
 
 HRESULT CPixora::AlphaMatting_Op8(float fGain, int32_t nLevel) {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op8, fGain, nLevel);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op8, fGain, nLevel);
 }
 
 HRESULT CPixora::AlphaMatting_Op9(float fShare, int32_t nRadius) {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op9, fShare, nRadius);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op9, fShare, nRadius);
 }
 
 HRESULT CPixora::AlphaMatting_Op10(int32_t nRadius, uint8_t bGrow) {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op10, nRadius, bGrow);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op10, nRadius, bGrow);
 }
 
 HRESULT CPixora::AlphaMatting_Op11(int32_t nRadius, uint8_t bInvert) {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op11, nRadius, bInvert);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op11, nRadius, bInvert);
 }
 
 HRESULT CPixora::AlphaMatting_Op12(float fOpacity) {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op12, fOpacity);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op12, fOpacity);
 }
 
 HRESULT CPixora::AlphaMatting_Op13(float fShare, const BufferData* pBase, const BufferData* pMixed) {
-    CHECK_HR(m_SelectionHandler->alphaMatting.RequireOpen());
+    CHECK_HR(Tools().alphaMatting.RequireOpen());
     OrvinRegion base, mixed;
     CHECK_HR(GetOrvinRegion(OrNone(pBase), base));
     CHECK_HR(GetOrvinRegion(OrNone(pMixed), mixed));
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op13, fShare, base, mixed);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op13, fShare, base, mixed);
 }
 
 HRESULT CPixora::AlphaMatting_Reserved() {
@@ -360,46 +366,43 @@ HRESULT CPixora::AlphaMatting_Reserved() {
 }
 
 HRESULT CPixora::AlphaMatting_Op15(const BufferData* pHard, const BufferData* pMatte) {
-    return CallWithMatte(m_SelectionHandler->alphaMatting, &ISoftMasking::Op15, OrNone(pHard),
-                         OrNone(pMatte));
+    return CallWithMatte(Tools().alphaMatting, &ISoftMasking::Op15, OrNone(pHard), OrNone(pMatte));
 }
 
 HRESULT CPixora::AlphaMatting_Op18(const BufferData* pHard, const BufferData* pMatte) {
-    return CallWithMatte(m_SelectionHandler->alphaMatting, &ISoftMasking::Op18, OrNone(pHard),
-                         OrNone(pMatte));
+    return CallWithMatte(Tools().alphaMatting, &ISoftMasking::Op18, OrNone(pHard), OrNone(pMatte));
 }
 
 HRESULT CPixora::AlphaMatting_Op2() {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op2);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op2);
 }
 
 HRESULT CPixora::AlphaMatting_Op16() {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op16);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op16);
 }
 
 HRESULT CPixora::AlphaMatting_Op21() {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op21);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op21);
 }
 
 HRESULT CPixora::AlphaMatting_Op22() {
-    return m_SelectionHandler->alphaMatting.Call(&ISoftMasking::Op22);
+    return Tools().alphaMatting.Call(&ISoftMasking::Op22);
 }
 
 // ---- Manual brush ----
 
 HRESULT CPixora::ManualBrush_Begin(const BufferData* pMask) {
-    return m_SelectionHandler->manualBrush.Begin(OrNone(pMask));
+    return Tools().manualBrush.Begin(OrNone(pMask));
 }
 
 HRESULT CPixora::ManualBrush_End() {
-    return m_SelectionHandler->manualBrush.End();
+    return Tools().manualBrush.End();
 }
 
 HRESULT CPixora::ManualBrush_AddPoint(int32_t x, int32_t y, int32_t nRadius, uint8_t bNewStroke,
                                       uint8_t bPaint, const BufferData* pOutput) {
-    return Guarded([&] {
-        return m_SelectionHandler->manualBrush.AddPoint(x, y, nRadius, bNewStroke, bPaint, OrNone(pOutput));
-    });
+    return Guarded(
+        [&] { return Tools().manualBrush.AddPoint(x, y, nRadius, bNewStroke, bPaint, OrNone(pOutput)); });
 }
 
 }  // namespace pixora

@@ -3,7 +3,6 @@
 
 #include "com/engine_buffers.h"
 #include "com/host_checks.h"
-#include "com/services.h"
 #include "com/task_translation.h"
 #include "pipeline/master_image.h"
 #include "runtime/check.h"
@@ -24,10 +23,9 @@ HRESULT CPixora::m_fnSourceFilter(const TrTaskInfo& info, TaskList& vecPtrTaskIn
 // ---- Renders ----
 
 HRESULT CPixora::Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) {
-    const HostCall call(__func__, lImageID, lBufferID);
+    const HostCall call(this, __func__, lImageID, lBufferID);
     return call.Run([&] {
         const std::lock_guard engineLock(m_csLock);
-        BindServices(ServiceOwner());
         return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             CHECK_HR(pImage->StartRunAllTask());
             const PerformanceRun performance(lImageID, lBufferID);
@@ -38,7 +36,7 @@ HRESULT CPixora::Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) {
 }
 
 HRESULT CPixora::Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) {
-    const HostCall call(__func__, lImageID, lBufferID);
+    const HostCall call(this, __func__, lImageID, lBufferID);
     return call.Run([&]() -> HRESULT {
         if (!std::isfinite(region.angle)) return E_INVALIDARG;  // the render checks the rest
         const std::lock_guard engineLock(m_csLock);
@@ -52,7 +50,7 @@ HRESULT CPixora::Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI regio
 }
 
 HRESULT CPixora::Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) {
-    return HostCall(__func__, lImageID, lBufferID).Run([&]() -> HRESULT {
+    return HostCall(this, __func__, lImageID, lBufferID).Run([&]() -> HRESULT {
         const auto pMasterImage = FindImage(lImageID);
         if (!pMasterImage) return UnknownPicture(lImageID);
         CHECK_HR(pMasterImage->CancelRunAllTask(lBufferID));
@@ -63,7 +61,7 @@ HRESULT CPixora::Image_CancelRunAllTask(int32_t lImageID, int32_t lBufferID) {
 // ---- The task list of an image buffer ----
 
 HRESULT CPixora::Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTaskInfo* pTaskInfo) {
-    const HostCall call(__func__, lImageID, lBufferID);
+    const HostCall call(this, __func__, lImageID, lBufferID);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
         return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
@@ -76,7 +74,7 @@ HRESULT CPixora::Image_PushTask(int32_t lImageID, int32_t lBufferID, const TrTas
 }
 
 HRESULT CPixora::Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) {
-    const HostCall call(__func__);
+    const HostCall call(this, __func__);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
         return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
@@ -89,7 +87,7 @@ HRESULT CPixora::Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* 
 }
 
 HRESULT CPixora::Image_GetTask(int32_t lImageID, int32_t lBufferID, uint32_t index, TrTaskInfo* pTaskInfo) {
-    const HostCall call(__func__);
+    const HostCall call(this, __func__);
     return call.Run([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
         return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
@@ -103,7 +101,7 @@ HRESULT CPixora::Image_GetTask(int32_t lImageID, int32_t lBufferID, uint32_t ind
 
 HRESULT CPixora::Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t beginIndex,
                                  uint32_t endIndex) {
-    const HostCall call(__func__);
+    const HostCall call(this, __func__);
     return call.Run([&] {
         return WithBuffer(call, lImageID, lBufferID, [&](CImage* pImage) -> HRESULT {
             CHECK_HR(pImage->EraseTask(beginIndex, endIndex));
@@ -113,7 +111,7 @@ HRESULT CPixora::Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t b
 }
 
 HRESULT CPixora::Image_ClearTask(int32_t lImageID, int32_t lBufferID) {
-    const HostCall call(__func__, lImageID, lBufferID);
+    const HostCall call(this, __func__, lImageID, lBufferID);
     return call.Run([&] {
         return WithBuffer(call, lImageID, lBufferID, [](CImage* pImage) -> HRESULT {
             CHECK_HR(pImage->ClearTask());
@@ -125,7 +123,7 @@ HRESULT CPixora::Image_ClearTask(int32_t lImageID, int32_t lBufferID) {
 // ---- The task list that belongs to no image. Equal tasks pile up in it. ----
 
 HRESULT CPixora::PushTask(const TrTaskInfo* pTaskInfo) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         CHECK_PTR(pTaskInfo);
         TaskList vecPtrTaskInfos, vecPtrInfoTasks;
         const HRESULT hr = m_fnSourceFilter(*pTaskInfo, vecPtrTaskInfos, vecPtrInfoTasks);
@@ -152,24 +150,24 @@ HRESULT CPixora::AnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take ta
 }
 
 HRESULT CPixora::PopTask(TrTaskInfo* pTaskInfo) {
-    return AnswerTask(HostCall(__func__), pTaskInfo,
+    return AnswerTask(HostCall(this, __func__), pTaskInfo,
                       [&](auto& ptrTaskInfo) { return m_TaskManager.PopTask(ptrTaskInfo); });
 }
 
 HRESULT CPixora::GetTask(uint32_t index, TrTaskInfo* pTaskInfo) {
-    return AnswerTask(HostCall(__func__), pTaskInfo,
+    return AnswerTask(HostCall(this, __func__), pTaskInfo,
                       [&](auto& ptrTaskInfo) { return m_TaskManager.GetTask(index, ptrTaskInfo); });
 }
 
 HRESULT CPixora::EraseTask(uint32_t beginIndex, uint32_t endIndex) {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         const std::lock_guard lock(m_csState);
         return m_TaskManager.EraseTask(beginIndex, endIndex);
     });
 }
 
 HRESULT CPixora::ClearTask() {
-    return HostCall(__func__).RunToEnd([&]() -> HRESULT {
+    return HostCall(this, __func__).RunToEnd([&]() -> HRESULT {
         const std::lock_guard lock(m_csState);
         return m_TaskManager.ClearTask();
     });

@@ -2,10 +2,13 @@
 
 #include <cstdint>
 
+#include "com/services.h"
 #include "runtime/check.h"
 #include "runtime/guarded.h"
 
 namespace pixora {
+
+class CPixora;
 
 // The answer to an identifier that no SetImage has named.
 inline HRESULT UnknownPicture(int32_t lImageID) {
@@ -13,16 +16,16 @@ inline HRESULT UnknownPicture(int32_t lImageID) {
     return E_INVALIDARG;
 }
 
-// What the engine object does around each method that a host calls: it logs where the method begins and ends,
-// and lets no exception out. The method is named by its __func__, followed by the identifiers of the picture
-// and buffer where the log shall name them.
+// What the engine object does around each method that a host calls: it lets the calling thread work with its
+// services, logs where the method begins and ends, and lets no exception out. The method is named by its
+// __func__, followed by the identifiers of the picture and buffer where the log shall name them.
 class HostCall {
 public:
-    explicit HostCall(const char* szMethod) : m_szMethod(szMethod) {}
-    HostCall(const char* szMethod, int32_t lImageID)
-        : m_szMethod(szMethod), m_nIDs(1), m_lImageID(lImageID) {}
-    HostCall(const char* szMethod, int32_t lImageID, int32_t lBufferID)
-        : m_szMethod(szMethod), m_nIDs(2), m_lImageID(lImageID), m_lBufferID(lBufferID) {}
+    HostCall(const CPixora* pEngine, const char* szMethod) : HostCall(pEngine, szMethod, 0, 0, 0) {}
+    HostCall(const CPixora* pEngine, const char* szMethod, int32_t lImageID)
+        : HostCall(pEngine, szMethod, 1, lImageID, 0) {}
+    HostCall(const CPixora* pEngine, const char* szMethod, int32_t lImageID, int32_t lBufferID)
+        : HostCall(pEngine, szMethod, 2, lImageID, lBufferID) {}
 
     // A method that fails has no end in the log, unless it calls LogEnd itself.
     template <class Work>
@@ -47,6 +50,11 @@ public:
     const char* Method() const { return m_szMethod; }
 
 private:
+    HostCall(const CPixora* pEngine, const char* szMethod, int32_t nIDs, int32_t lImageID, int32_t lBufferID)
+        : m_szMethod(szMethod), m_nIDs(nIDs), m_lImageID(lImageID), m_lBufferID(lBufferID) {
+        BindServices(reinterpret_cast<int64_t>(pEngine));
+    }
+
     void Log(const char* szStep) const {
         if (m_nIDs == 0) DbgLog("INTERFACE: CPixora::%s%s", m_szMethod, szStep);
         if (m_nIDs == 1) DbgLog("INTERFACE: CPixora::%s%s id: (%d)", m_szMethod, szStep, m_lImageID);
@@ -57,9 +65,9 @@ private:
     }
 
     const char* const m_szMethod;
-    const int32_t m_nIDs = 0;
-    const int32_t m_lImageID = 0;
-    const int32_t m_lBufferID = 0;
+    const int32_t m_nIDs;
+    const int32_t m_lImageID;
+    const int32_t m_lBufferID;
 };
 
 }  // namespace pixora

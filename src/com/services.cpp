@@ -1,6 +1,7 @@
 #include "com/services.h"
 
 #include <cstdlib>
+#include <new>
 
 #include "bridges/draxil_loader.h"
 #include "bridges/orvin_loader.h"
@@ -40,8 +41,9 @@ void AcquireServices(int64_t owner) try {
     throw;
 }
 
-void BindServices(int64_t owner) {
+void BindServices(int64_t owner) noexcept try {
     ForEachHolder([owner](auto& holder) { holder.Bind(owner); });
+} catch (const std::bad_alloc&) {
 }
 
 void ReleaseServices(int64_t owner) {

@@ -8,8 +8,9 @@ namespace pixora {
 // Makes the engine object's services and binds the calling thread to them. The owner is the object's address.
 void AcquireServices(int64_t owner);
 
-// Lets the calling thread work with the services of this engine object from now on.
-void BindServices(int64_t owner);
+// Lets the calling thread work with the services of this engine object from now on. Where memory is short it
+// keeps those that it has.
+void BindServices(int64_t owner) noexcept;
 
 // Gives the engine object's services up. They end here unless another thread still uses them.
 void ReleaseServices(int64_t owner);
