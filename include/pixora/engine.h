@@ -52,6 +52,9 @@
 // Methods may be called from any thread. While a buffer renders, only Image_CancelRunAllTask is meant for it;
 // queries and detections wait. An engine object renders one buffer at a time, on all its workers, so a slider
 // waits while it exports; what shall render side by side needs an engine object each.
+//
+// A forked child may go on with the engine objects of its parent, if none was at work when it was forked.
+// Where the parent has used OpenCL, the child first switches PROPERTY_OPENCL off.
 #pragma once
 
 #include <cstdint>

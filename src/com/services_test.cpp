@@ -6,7 +6,9 @@
 #include <thread>
 
 #include "bridges/draxil_loader.h"
+#include "bridges/velmor_adapter.h"
 #include "runtime/async_pool.h"
+#include "runtime/sync.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -28,6 +30,35 @@ TEST(Services, FollowTheEngineObjectOfTheLastCall) {
     ReleaseServices(1);
     EXPECT_NE(pool, g_ThreadPoolPtr.Get());
 }
+
+// At the child's end the address sanitizer looks for leaks, and trips over the threads that are not there.
+// The thread sanitizer lets the child start none.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST(Services, WorkOnInAForkedChild) {
+    GTEST_FLAG_SET(death_test_style, "fast");  // forks here, with the services in use
+    const auto useServices = [] {
+        struct Job final : ThreadProc {
+            HRESULT Run() override { return S_OK; }
+        } job;
+        ThreadProc* const jobs[] = {&job, &job};
+        EXPECT_EQ(S_OK, g_ThreadPoolPtr.Get()->Execute(jobs));
+        EXPECT_EQ(S_OK, g_VelmorLoaderPtr.Get()->CreateVelmorInstance());
+        CSyncEvent done;
+        EXPECT_EQ(S_OK, g_AsyncThreadPoolPtr.Get()->Submit([&] { done.Set(); }));
+        done.Wait();
+    };
+    AcquireServices(1);
+    useServices();
+    EXPECT_EXIT(std::exit(0), ::testing::ExitedWithCode(0), "");
+    const auto useAndRelease = [&] {
+        useServices();
+        ReleaseServices(1);
+        std::exit(HasFailure());
+    };
+    EXPECT_EXIT(useAndRelease(), ::testing::ExitedWithCode(0), "");
+    ReleaseServices(1);
+}
+#endif
 
 TEST(Services, ProcessEndsWithServicesInUse) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");

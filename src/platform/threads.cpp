@@ -6,11 +6,16 @@
 #include <algorithm>
 #include <atomic>
 #include <exception>
+#include <mutex>
+#include <utility>
 
 namespace pixora::platform {
 namespace {
 
 std::atomic<bool> s_bRefuse{false};
+
+constinit std::mutex s_forkLock;  // held during each fork, so that the child finds the list whole
+constinit ForkedChildCall* s_pFirstCall = nullptr;
 
 // Read once: a mask set on the main thread later must not shrink what the process may use. The thread that
 // asks first may be tied to a processor of its own, so those of the main thread count too.
@@ -47,6 +52,25 @@ bool StartThread(std::thread& thread, std::function<void()> work) {
 
 void RefuseThreads(bool on) {
     s_bRefuse.store(on);
+}
+
+ForkedChildCall::ForkedChildCall(std::function<void()> function) : m_function(std::move(function)) {
+    [[maybe_unused]] static const int registered =
+        pthread_atfork([] { s_forkLock.lock(); }, [] { s_forkLock.unlock(); }, CallAll);
+    const std::lock_guard lock(s_forkLock);
+    m_pNext = std::exchange(s_pFirstCall, this);
+}
+
+ForkedChildCall::~ForkedChildCall() {
+    const std::lock_guard lock(s_forkLock);
+    ForkedChildCall** ppCall = &s_pFirstCall;
+    while (*ppCall != this) ppCall = &(*ppCall)->m_pNext;
+    *ppCall = m_pNext;
+}
+
+void ForkedChildCall::CallAll() {
+    for (const ForkedChildCall* pCall = s_pFirstCall; pCall; pCall = pCall->m_pNext) pCall->m_function();
+    s_forkLock.unlock();
 }
 
 bool IsValidAffinityMask(uint32_t mask) {

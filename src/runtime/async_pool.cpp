@@ -1,8 +1,7 @@
 #include "runtime/async_pool.h"
 
+#include <memory>
 #include <utility>
-
-#include "platform/threads.h"
 
 namespace pixora {
 
@@ -44,6 +43,13 @@ void CAsyncThreadPool::WorkingThread() {
         lock.lock();
         ++m_nFree;
     }
+}
+
+void CAsyncThreadPool::ForgetThreads() {
+    std::construct_at(&m_lock);
+    std::construct_at(&m_wake);
+    std::construct_at(&m_threads);
+    m_nFree = 0;
 }
 
 }  // namespace pixora

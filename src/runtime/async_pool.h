@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "pixora/result.h"
+#include "platform/threads.h"
 #include "runtime/object_holder.h"
 
 namespace pixora {
@@ -24,6 +25,7 @@ public:
 
 private:
     void WorkingThread();
+    void ForgetThreads();
 
     std::mutex m_lock;
     std::condition_variable m_wake;
@@ -31,6 +33,7 @@ private:
     std::vector<std::thread> m_threads;
     size_t m_nFree = 0;  // threads that run no function
     bool m_bQuit = false;
+    const platform::ForkedChildCall m_inForkedChild{[this] { ForgetThreads(); }};
 };
 
 inline constinit ObjectHolder<CAsyncThreadPool> g_AsyncThreadPoolPtr;

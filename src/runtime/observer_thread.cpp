@@ -52,6 +52,12 @@ void CObservorThread::Stop() {
     Clear();
 }
 
+void CObservorThread::ForgetThread() {
+    std::construct_at(&m_lock);
+    std::construct_at(&m_wake);
+    std::construct_at(&m_thread);
+}
+
 void CObservorThread::ThreadLoop() {
     std::unique_lock lock(m_lock);
     for (;;) {

@@ -50,6 +50,7 @@ public:
 private:
     HRESULT m_fnInitialize();
     void ThreadLoop();
+    void ForgetThread();
 
     std::mutex m_lock;
     std::condition_variable m_wake;
@@ -57,6 +58,7 @@ private:
     std::thread m_thread;
     std::optional<platform::Affinity> m_earlierAffinity;  // before the first mask
     bool m_bStopped = false;
+    const platform::ForkedChildCall m_inForkedChild{[this] { ForgetThread(); }};
 };
 
 }  // namespace pixora

@@ -3,6 +3,7 @@
 #include <immintrin.h>
 
 #include <algorithm>
+#include <memory>
 
 #include "runtime/check.h"
 #include "runtime/guarded.h"
@@ -246,6 +247,15 @@ void CThreadPool::m_fnStopAllThread() {
         m_wake.notify_all();
     }
     for (Worker& worker : workers) worker.thread.join();
+}
+
+void CThreadPool::ForgetWorkers() {
+    std::construct_at(&m_lock);
+    m_pOpen = nullptr;
+    std::construct_at(&m_workers);
+    m_nSleeping = 0;
+    std::construct_at(&m_wake);
+    std::construct_at(&m_done);
 }
 
 }  // namespace pixora

@@ -89,6 +89,7 @@ private:
     void Open(Batch& batch, int32_t seats);
     void Close(Batch& batch);
     void Work();
+    void ForgetWorkers();
 
     std::atomic<bool> m_bEnabled{true};
     std::atomic<int32_t> m_nCount{0};
@@ -101,6 +102,7 @@ private:
     bool m_bStopped = false;
     std::condition_variable m_wake;
     std::condition_variable m_done;
+    const platform::ForkedChildCall m_inForkedChild{[this] { ForgetWorkers(); }};
 };
 
 }  // namespace pixora
