@@ -1,5 +1,6 @@
 #include "bridges/companion.h"
 
+#include "platform/pages.h"
 #include "runtime/region_kernel.h"
 
 namespace pixora {
@@ -25,6 +26,8 @@ platform::Module LoadCompanion(const std::string& path) {
     const platform::Module module = platform::LoadModule(path);
     if (const auto lend = platform::FindEntry<decltype(LendWorkers)>(module, "LendWorkers"))
         lend(&kOwnWorkers);
+    if (const auto release = platform::FindEntry<decltype(ReleaseKeptMemory)>(module, "ReleaseKeptMemory"))
+        platform::ReleaseWithKeptPages(release);
     return module;
 }
 

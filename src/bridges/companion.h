@@ -15,7 +15,8 @@ std::string CompanionPath(const std::string& name);
 // For tests: companions are looked for in this folder, which ends with a separator.
 void UseCompanionFolder(std::string folder);
 
-// Loads a companion and lends it the engine's workers. Null on failure.
+// Loads a companion and lends it the engine's workers. It gives up its memory when the engine does. Null on
+// failure.
 platform::Module LoadCompanion(const std::string& path);
 
 // Hands out objects of a module. Loaders live in a shared pointer.

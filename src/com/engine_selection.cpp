@@ -26,6 +26,7 @@ HRESULT SeeThroughLens(const BufferData& mask, const void* pSetting, const Buffe
 
 template <class Tool>
 HRESULT BeginOn(Tool& tool, const BufferData& input) {
+    const platform::PageKeeper keeper;  // from one picture to the next
     tool.Close();
     CHECK_PTR(input.pBuffer);
     return tool.Begin(OrvinImageOf(input));

@@ -1,9 +1,11 @@
 // Renders at the edges of what a host may ask: of the picture, of its previews, and of memory.
 #include <algorithm>
 #include <cmath>
+#include <fstream>
+#include <functional>
 #include <random>
 
-#include "com/engine_testing.h"
+#include "com/selection_testing.h"
 #include "platform/pages.h"
 #include "runtime/configuration.h"
 #include "runtime/memory_testing.h"
@@ -226,6 +228,41 @@ TEST(Renders, PagesAreKeptUntilTheLastPictureGoes) {
     EXPECT_GT(platform::KeptPages(), 0u);
     second.engine->ReleaseAllImage();
     EXPECT_EQ(0u, platform::KeptPages());
+}
+
+// Companions have pages of their own, which the engine cannot count.
+TEST(Renders, NothingKeepsTheMemoryOfAClosedPicture) {
+    constexpr int32_t kWidth = 4000, kHeight = 3000;
+    const HostPixels photo(kWidth, kHeight);
+    HostPixels output(kWidth, kHeight);
+    const testing::Sheet picture(
+        kWidth, kHeight, [](int32_t x, int32_t) { return x / 6000 * 99; }, 0, 3);
+    const testing::Sheet mask(kWidth, kHeight, 255);
+    const testing::EnginePtr pEngine = testing::MakeEngine();
+    ISelectionTool& tool = testing::SelectionToolOf(pEngine);
+    const std::pair<const char*, std::function<void()>> kUses[] = {
+        {"a render", [&] { EXPECT_EQ(S_OK, Session(photo).Render(output)); }},
+        {"HDR",
+         [&] {
+             Session session(photo);
+             session.edits.hdrSetting.nHdrParam1 = 50;
+             session.Push(TASK_HDR);
+             EXPECT_EQ(S_OK, session.Render(output));
+         }},
+        {"post-processing", [&] { EXPECT_EQ(S_OK, tool.PostProcessing_Op4(&picture, &mask, &mask)); }},
+        {"a selection",
+         [&] { EXPECT_EQ(S_OK, tool.MagicSelection_Begin(&picture) | tool.MagicSelection_End()); }},
+    };
+    const auto residentMB = [] {
+        int64_t nPages = 0, nResident = 0;
+        std::ifstream("/proc/self/statm") >> nPages >> nResident;
+        return nResident * 4096 >> 20;
+    };
+    for (const auto& [szUse, use] : kUses) {
+        const int64_t before = residentMB();
+        use();
+        EXPECT_LT(residentMB() - before, 15) << szUse;
+    }
 }
 #endif
 

@@ -22,6 +22,7 @@ std::atomic<size_t> s_nHighest{0};  // in use since the process began
 std::atomic<int> s_nUntilFailure{-1};
 std::atomic<bool> s_bSpoilScratch{false};
 std::atomic<int> s_nKeepers{0};
+std::array<std::atomic<void (*)()>, 16> s_otherReleases{};  // more than there are companions
 
 struct Mapping {
     void* memory = nullptr;
@@ -185,7 +186,18 @@ PageKeeper::PageKeeper() {
     ++s_nKeepers;
 }
 PageKeeper::~PageKeeper() {
-    if (--s_nKeepers == 0) s_kept.Drop();
+    if (--s_nKeepers != 0) return;
+    s_kept.Drop();
+    for (const auto& release : s_otherReleases) {
+        if (const auto function = release.load()) function();
+    }
+}
+
+void ReleaseWithKeptPages(void (*function)()) {
+    for (auto& release : s_otherReleases) {
+        void (*known)() = nullptr;
+        if (release.compare_exchange_strong(known, function) || known == function) return;
+    }
 }
 
 size_t KeptPages() {

@@ -59,6 +59,9 @@ public:
     PageKeeper& operator=(const PageKeeper&) = delete;
 };
 
+// For a library that keeps pages of its own: has its function called too when the last keeper ends.
+void ReleaseWithKeptPages(void (*function)());
+
 // Bytes held by all living Pages, and the highest such number since the last ResetPeakPages.
 size_t PagesInUse();
 size_t PeakPages();

@@ -1,9 +1,11 @@
 // The selection tools whose work is done by the segmentation module.
 #pragma once
 
+#include <optional>
 #include <utility>
 
 #include "bridges/orvin_loader.h"
+#include "platform/pages.h"
 #include "runtime/check.h"
 #include "runtime/guarded.h"
 
@@ -17,7 +19,10 @@ public:
     explicit LibraryTool(const char* szName) : m_szName(szName) {}
 
     bool IsOpen() const { return m_pObject != nullptr; }
-    void Close() { m_pObject.reset(); }
+    void Close() {
+        m_pObject.reset();
+        m_pageKeeper.reset();
+    }
 
     // E_POINTER while the tool is closed.
     HRESULT RequireOpen() const { return IsOpen() ? S_OK : MissingPointer(m_szName); }
@@ -32,12 +37,14 @@ public:
 
     template <class... Parameters, class... Arguments>
     HRESULT Call(HRESULT (Interface::*operation)(Parameters...), Arguments&&... arguments) {
+        const platform::PageKeeper keeper;  // for a tool that never begins, and so keeps pages no longer
         return IsOpen() ? (*m_pObject.*operation)(std::forward<Arguments>(arguments)...) : RequireOpen();
     }
 
     // For a closed tool, which a failure leaves closed.
     template <class... Arguments>
     HRESULT Begin(const Arguments&... arguments) {
+        m_pageKeeper.emplace();
         HRESULT hr = Open();
         if (SUCCEEDED(hr)) hr = m_pObject->Begin(arguments...);
         if (FAILED(hr)) Close();
@@ -53,6 +60,7 @@ public:
 
 private:
     const char* const m_szName;  // for the log
+    std::optional<platform::PageKeeper> m_pageKeeper;
     CompanionHandle<Interface> m_pObject;
 };
 

@@ -76,4 +76,8 @@ struct WorkerLoan {
 // An optional export, called after each load. The loan lasts as long as the process.
 extern "C" void LendWorkers(const WorkerLoan* pLoan);
 
+// An optional export, called when no picture and no selection tool is open any more: gives back the memory
+// that the module keeps for further calls.
+extern "C" void ReleaseKeptMemory();
+
 }  // namespace pixora
