@@ -21,6 +21,9 @@ constexpr float kStep = 0.3f, kAssumedWay = 12, kAssumedEdge = 0.5f;
 // From this height on an edge parts a thing from a plain ground.
 constexpr float kClearEdge = 1;
 
+// Where only lower edges lead to most of the picture's border, a ground may reach it however long the way is.
+constexpr float kFaintEdge = 0.9f;
+
 // What the cut weighs. A piece leans to either side by its colour, by the length of its ways to the clicks
 // and by the strongest edge that it must cross on them. host/examples/magic_selection_test.cpp measures these
 // weights and those below.
@@ -49,6 +52,14 @@ constexpr int64_t kCertain = int64_t{1} << 40;
 
 bool IsEmpty(const std::vector<uint8_t>& marks) {
     return std::ranges::count(marks, 1) == 0;
+}
+
+// Of these pieces' values; 0 without a piece.
+float Median(std::span<const float> values, std::vector<int32_t> pieces) {
+    if (pieces.empty()) return 0;
+    const auto middle = pieces.begin() + std::ssize(pieces) / 2;
+    std::ranges::nth_element(pieces, middle, {}, [&](int32_t i) { return values[i]; });
+    return values[*middle];
 }
 
 }  // namespace
@@ -150,14 +161,21 @@ std::vector<int32_t> PieceSelection::Expected(Holds holds) const {
     return pieces;
 }
 
-PieceSelection::Distances PieceSelection::DistancesFrom(Seed side, std::span<const int32_t> expected,
-                                                        std::span<const int32_t> examples) const {
+// What is alike is an example of the side's colours, as its clicks are.
+HRESULT PieceSelection::FindDistances(Seed side, std::span<const int32_t> expected,
+                                      std::span<const int32_t> alike, Distances& distances) const {
     const std::vector<int32_t> seeds = Seeds(side);
+    std::vector<int32_t> examples = seeds;
+    examples.insert(examples.end(), alike.begin(), alike.end());
     const Seed barred = side == Seed::Inside ? Seed::Outside : Seed::Inside;
     const auto length = [](float way, float distance) { return way + distance + kStep; };
     const auto height = [](float way, float distance) { return std::max(way, distance); };
-    return {WaysFrom(seeds, expected, kAssumedWay, barred, length),
-            WaysFrom(seeds, expected, kAssumedEdge, barred, height), ColourDistances(examples)};
+    return RunParts(3, [&](int32_t i) {
+        if (i == 0) distances.ways = WaysFrom(seeds, expected, kAssumedWay, barred, length);
+        if (i == 1) distances.edges = WaysFrom(seeds, expected, kAssumedEdge, barred, height);
+        if (i == 2) distances.colours = ColourDistances(examples);
+        return S_OK;
+    });
 }
 
 // How much each piece leans inside.
@@ -291,9 +309,9 @@ std::vector<int32_t> PieceSelection::FindChanges(const Situation& now, std::span
 // Finds the most probable region, given what lies outside besides the clicks that say so.
 HRESULT PieceSelection::Read(const Situation& now, const Distances& within, std::span<const int32_t> outside,
                              bool bGround, Reading& reading) const {
-    std::vector<int32_t> examples = Seeds(Seed::Outside);
-    examples.insert(examples.end(), outside.begin(), outside.end());
-    reading.leanings = Leanings(now, within, DistancesFrom(Seed::Outside, outside, examples));
+    Distances without;
+    CHECK_HR(FindDistances(Seed::Outside, outside, outside, without));
+    reading.leanings = Leanings(now, within, without);
     std::array<Region, kSizes.size()> regions;
     CHECK_HR(RunParts(kSizes.size(), [&](int32_t i) {
         regions[i] = Judge(now, reading.leanings, bGround, FindChanges(now, reading.leanings, kSizes[i]));
@@ -318,20 +336,22 @@ HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std:
 
     const auto& pieces = m_picture.Pieces();
     const auto isDrawn = [&](int32_t i) { return now.drawn[i] != 0; };
-    const Distances within = DistancesFrom(Seed::Inside, Expected(isDrawn), Seeds(Seed::Inside));
-    const auto isAtBorder = [&](int32_t i) { return pieces[i].bAtBorder; };
+    Distances within;
+    CHECK_HR(FindDistances(Seed::Inside, Expected(isDrawn), {}, within));
+    const std::vector<int32_t> border = Expected([&](int32_t i) { return pieces[i].bAtBorder; });
     Reading reading;
-    CHECK_HR(Read(now, within, Expected(isAtBorder), false, reading));
+    CHECK_HR(Read(now, within, border, false, reading));
 
     // Where no edge parts most of the border from what is inside, the ground may be meant, if anything stands
-    // in front of it.
+    // in front of it. If the border looks more like the click than those things do, the ground reaches it.
     const auto isParted = [&](int32_t i) { return within.edges[i] >= kClearEdge; };
-    int32_t nBalance = 0;
-    for (int32_t i = 0; i < Count(); ++i) {
-        if (isAtBorder(i)) nBalance += isParted(i) ? -1 : 1;
-    }
     const std::vector<int32_t> things = Expected(isParted);
-    if (nBalance > 0 && !things.empty()) {
+    const float edge = Median(within.edges, border);
+    if (edge < kClearEdge && !things.empty()) {
+        const auto isOpen = [&](int32_t i) { return pieces[i].bAtBorder && !isParted(i); };
+        const auto isGround = [&](int32_t i) { return isDrawn(i) || isOpen(i); };
+        if (edge < kFaintEdge && Median(within.colours, border) < Median(within.colours, things))
+            CHECK_HR(FindDistances(Seed::Inside, Expected(isGround), Expected(isOpen), within));
         Reading ground;
         CHECK_HR(Read(now, within, things, !click.bSubtract, ground));
         if (ground.region.fMerit > reading.region.fMerit) reading = std::move(ground);

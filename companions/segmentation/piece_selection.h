@@ -61,8 +61,8 @@ private:
     std::vector<float> ColourDistances(std::span<const int32_t> examples) const;
     template <class Holds>
     std::vector<int32_t> Expected(Holds holds) const;
-    Distances DistancesFrom(Seed side, std::span<const int32_t> expected,
-                            std::span<const int32_t> examples) const;
+    HRESULT FindDistances(Seed side, std::span<const int32_t> expected, std::span<const int32_t> alike,
+                          Distances& distances) const;
     std::vector<float> Leanings(const Situation& now, const Distances& within,
                                 const Distances& without) const;
     Marks Cut(std::span<const float> leanings, float fMore) const;

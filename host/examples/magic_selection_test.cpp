@@ -228,16 +228,18 @@ TEST(MagicSelection, OneClickTakesAPlainGroundOrWhatStandsInFrontOfIt) {
         int32_t nTop, nBottom;  // its levels
         float fGrain;
         float fRadius = 90;  // of the ball in front of it
+        int32_t nWidth = 600;
     };
-    constexpr int32_t kWidth = 600, kHeight = 400;
+    constexpr int32_t kHeight = 400;
     const Reference<ISelectionTool> tool = OpenTool();
-    for (const auto [nTop, nBottom, fGrain, fRadius] :
-         {Ground{255, 255, 0}, Ground{230, 150, 0}, Ground{150, 90, 7, 45}, Ground{150, 90, 25}}) {
-        Canvas picture(kWidth, kHeight, PF_BGR24), ball(kWidth, kHeight), ground(kWidth, kHeight);
+    for (const auto [nTop, nBottom, fGrain, fRadius, nWidth] :
+         {Ground{255, 255, 0}, Ground{230, 150, 0}, Ground{150, 90, 7, 45}, Ground{150, 90, 25},
+          Ground{150, 90, 25, 90, 1600}}) {
+        Canvas picture(nWidth, kHeight, PF_BGR24), ball(nWidth, kHeight), ground(nWidth, kHeight);
         std::minstd_rand random(1);
         std::normal_distribution<float> noise;
-        for (int32_t i = 0; i < kWidth * kHeight; ++i) {
-            const int32_t x = i % kWidth, y = i / kWidth;
+        for (int32_t i = 0; i < nWidth * kHeight; ++i) {
+            const int32_t x = i % nWidth, y = i / nWidth;
             const bool bBall = std::hypot(x - 350, y - 220) < fRadius;
             (bBall ? ball : ground).samples[i] = 255;
             for (int32_t colour = 0; colour < 3; ++colour) {
@@ -248,15 +250,16 @@ TEST(MagicSelection, OneClickTakesAPlainGroundOrWhatStandsInFrontOfIt) {
         }
         Check(tool->MagicSelection_Begin(picture.Buffer()));
         const auto overlap = [&](int32_t x, int32_t y, const Canvas& wanted) {
-            Canvas mask(kWidth, kHeight);
+            Canvas mask(nWidth, kHeight);
             const SelectionStroke click{x, y, 6, false, 25};
             Check(tool->MagicSelection_Op5(&click, &mask.result));
             return Overlap(mask, wanted);
         };
-        SCOPED_TRACE(testing::Message() << nTop << " to " << nBottom << ", grain " << fGrain);
+        SCOPED_TRACE(testing::Message()
+                     << nTop << " to " << nBottom << ", grain " << fGrain << ", width " << nWidth);
         EXPECT_GT(overlap(350, 220, ball), 0.95);
         EXPECT_GT(overlap(130, 200, ground), 0.95);
-        EXPECT_GT(overlap(450, 60, ground), 0.95);
+        EXPECT_GT(overlap(nWidth - 150, 60, ground), 0.95);
     }
 }
 
