@@ -276,7 +276,7 @@ private:
     explicit CPixora(IUnknown* pOuter);
 
     // The name under which code below finds this object's services.
-    int64_t ServiceOwner() const { return reinterpret_cast<int64_t>(this); }
+    int64_t ServiceOwner() const { return OwnerOf(this); }
 
     // The only way to the selection tools, since it does for the calling thread what a HostCall does.
     CSelectionHandler& Tools() const;

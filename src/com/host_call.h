@@ -8,8 +8,6 @@
 
 namespace pixora {
 
-class CPixora;
-
 // The answer to an identifier that no SetImage has named.
 inline HRESULT UnknownPicture(int32_t lImageID) {
     DbgLog("There is no picture (%d).", lImageID);
@@ -52,7 +50,7 @@ public:
 private:
     HostCall(const CPixora* pEngine, const char* szMethod, int32_t nIDs, int32_t lImageID, int32_t lBufferID)
         : m_szMethod(szMethod), m_nIDs(nIDs), m_lImageID(lImageID), m_lBufferID(lBufferID) {
-        BindServices(reinterpret_cast<int64_t>(pEngine));
+        BindServices(OwnerOf(pEngine));
     }
 
     void Log(const char* szStep) const {

@@ -5,7 +5,14 @@
 
 namespace pixora {
 
-// Makes the engine object's services and binds the calling thread to them. The owner is the object's address.
+class CPixora;
+
+// How an engine object is named below: by its address.
+inline int64_t OwnerOf(const CPixora* pEngine) {
+    return reinterpret_cast<int64_t>(pEngine);
+}
+
+// Makes the engine object's services and binds the calling thread to them.
 void AcquireServices(int64_t owner);
 
 // Lets the calling thread work with the services of this engine object from now on. Where memory is short it
