@@ -49,7 +49,7 @@ TEST(OpenCLDevices, AreListedAndSelected) {
         EXPECT_EQ(records[i].nIndex, i);
         EXPECT_EQ(records[i].nDeviceType, 2u);
         EXPECT_EQ(records[i].nOCLVersion, -1) << "OpenCL 3.0 has no level";
-        EXPECT_THAT(records[i].name, ::testing::StartsWith("pthread"));
+        EXPECT_THAT(records[i].name, ::testing::ContainsRegex("^(pthread|cpu)-"));
     }
     EXPECT_EQ(records[2].nIndex, 7u);
 
@@ -109,6 +109,7 @@ TEST(OpenCLDevices, SetTheLevel) {
 }
 
 TEST(OpenCLDevices, APlatformWithoutAnyHidesNoOthers) {
+    if (!HasOclgrind()) GTEST_SKIP() << "oclgrind is not installed";
     const Folder vendors("two vendors");
     fs::copy_file("/etc/OpenCL/vendors/pocl.icd", vendors / "a.icd", fs::copy_options::skip_existing);
     std::ofstream(vendors / "b.icd") << kOclgrind << '\n';

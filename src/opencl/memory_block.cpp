@@ -36,7 +36,10 @@ void MemBlock::ToHost() {
     const cl_command_queue queue = m_device.m_cmdque.get();
     if (m_eKind == OclMemory::CoarseGrain) {
         m_unmapped.Wait();
-        OCL_CHECKED(oclEnqueueSVMMap(queue, CL_TRUE, kAccess, m_pMemory, m_nBytes, 0, nullptr, nullptr));
+        OclEvent mapped;  // PoCL 6 forgets a mapping without an event, and crashes when it ends
+        OCL_CHECKED(
+            oclEnqueueSVMMap(queue, CL_FALSE, kAccess, m_pMemory, m_nBytes, 0, nullptr, mapped.Next()));
+        mapped.Wait();
         m_bMapped = true;
     } else if (m_buffer) {
         m_unmapped.Wait();

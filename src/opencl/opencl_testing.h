@@ -95,9 +95,15 @@ inline void InOwnProcess(const std::map<std::string, std::string>& variables,
         value ? setenv(name.c_str(), value->c_str(), true) : unsetenv(name.c_str());
 }
 
+// Some systems don't have it.
+inline bool HasOclgrind() {
+    return std::filesystem::exists(kOclgrind);
+}
+
 // The same on a simulated device that tells on standard error what no sanitizer sees: a kernel that leaves
 // its buffer, runs on a mapped one or races. It makes 0.2 megapixels a second.
 inline void OnOclgrind(const std::function<void(const OclSession&)>& test) {
+    if (!HasOclgrind()) GTEST_SKIP() << "oclgrind is not installed";
     InOwnProcess({{"OCL_ICD_VENDORS", kOclgrind}, {"OCLGRIND_DATA_RACES", "1"}},
                  [&] { test(OclSession({.bOwnMemory = false})); });
 }
