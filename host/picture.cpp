@@ -32,7 +32,10 @@ using namespace std::string_view_literals;
 
 constexpr int kJpegQuality = 92;
 
-using File = std::unique_ptr<FILE, decltype(&std::fclose)>;
+struct CloseFile {
+    void operator()(FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<FILE, CloseFile>;
 
 void CheckFile(bool isGood) {
     if (!isGood) throw std::runtime_error(std::strerror(errno));
@@ -382,9 +385,12 @@ void CopyRights(const std::string& olderPath, const struct stat& older, int file
     } list;
     const ssize_t size = std::max<ssize_t>(0, getxattr(olderPath.c_str(), kList, &list, sizeof(list)));
 
-    // An empty list takes away the one that new files get from their folder.
+    // Without a list to copy, the one that new files get from their folder goes. An empty one in its place
+    // would do, but Linux 6.1 refuses it.
     const bool keepsGroup = fchown(file, -1, older.st_gid) == 0;
-    const bool keepsList = fsetxattr(file, kList, &list, keepsGroup ? size : 0, 0) == 0 || errno == ENOTSUP;
+    const int listed =
+        keepsGroup && size > 0 ? fsetxattr(file, kList, &list, size, 0) : fremovexattr(file, kList);
+    const bool keepsList = listed == 0 || errno == ENOTSUP || errno == ENODATA;
     mode_t mode = older.st_mode & 0777;
     if (!keepsGroup || !keepsList) {
         mode_t everybody = mode & mode >> 3 & 07;
@@ -445,7 +451,7 @@ bool IsJpegName(const std::string& path) {
 }
 
 Picture ReadPicture(const std::string& path) try {
-    const File file(std::fopen(path.c_str(), "rb"), &std::fclose);
+    const File file(std::fopen(path.c_str(), "rb"));
     CheckFile(file != nullptr);
     const int first = std::ungetc(std::getc(file.get()), file.get());
     if (first == 0xFF) return Upright(ReadJpeg(file.get()));
@@ -466,7 +472,7 @@ void WritePicture(const std::string& path, Picture& picture) {
     try {
         const int number = open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isThere ? 0600 : 0666);
         CheckFile(number >= 0);
-        File file(fdopen(number, "wb"), &std::fclose);
+        File file(fdopen(number, "wb"));
         CheckFile(file != nullptr);
         if (isThere) {
             CheckFile(access(target.c_str(), W_OK) == 0);  // the rename below asks only the folder
