@@ -14,7 +14,7 @@ function(pixora_shared_header name header)
         <condition_variable> <filesystem> <functional> <map> <mutex> <optional> <random> <span> <thread> <vector>)
 endfunction()
 pixora_shared_header(test_header gmock/gmock.h GTest::gmock)
-target_compile_options(test_header PUBLIC -O1)
+target_compile_options(test_header PUBLIC $<$<NOT:$<CONFIG:Debug>>:-O1>)
 pixora_shared_header(bench_header benchmark/benchmark.h benchmark::benchmark)
 
 # Lets every test refuse heap memory, and fills its scratch pages with garbage.
