@@ -6,6 +6,7 @@
 #include "bridges/draxil_loader.h"
 #include "bridges/orvin_loader.h"
 #include "bridges/velmor_adapter.h"
+#include "platform/threads.h"
 #include "runtime/async_pool.h"
 #include "runtime/thread_pool_holder.h"
 
@@ -30,6 +31,8 @@ void TearDown() {
     g_DraxilLoaderPtr.Destroy();
 }
 
+const platform::ForkedChildCall s_inForkedChild{
+    [] { ForEachHolder([](auto& holder) { holder.RenewLock(); }); }};
 [[maybe_unused]] const int s_nRegistered = std::atexit(TearDown);
 
 }  // namespace

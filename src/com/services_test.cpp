@@ -1,9 +1,12 @@
 #include "com/services.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <thread>
+#include <vector>
 
 #include "bridges/draxil_loader.h"
 #include "bridges/velmor_adapter.h"
@@ -57,6 +60,27 @@ TEST(Services, WorkOnInAForkedChild) {
     };
     EXPECT_EXIT(useAndRelease(), ::testing::ExitedWithCode(0), "");
     ReleaseServices(1);
+}
+
+TEST(Services, LetAForkedChildEndWhileHostsCall) {
+    GTEST_FLAG_SET(death_test_style, "fast");
+    std::atomic<bool> bStop{false};
+    std::vector<std::jthread> hosts;
+    for (int i = 1; i <= 3; ++i) {
+        hosts.emplace_back([&bStop, i] {
+            while (!bStop) {
+                AcquireServices(i);
+                for (int j = 0; j < 100; ++j) BindServices(i);
+                ReleaseServices(i);
+            }
+        });
+    }
+    const auto end = [] {
+        alarm(20);  // in place of a child that waits for ever
+        std::exit(0);
+    };
+    for (int i = 0; i < 100 && !HasFailure(); ++i) EXPECT_EXIT(end(), ::testing::ExitedWithCode(0), "");
+    bStop = true;
 }
 #endif
 

@@ -114,6 +114,9 @@ public:
         std::swap(tables, *m_tables);
     }
 
+    // For a forked child, which lacks the thread that may have held the lock.
+    void RenewLock() { std::construct_at(&m_lock); }
+
     size_t ThreadInstances() {
         std::lock_guard lock(m_lock);
         return m_tables->threads.size();
