@@ -297,7 +297,7 @@ public:
                                            TrTaskInfo* pTaskInfo) = 0;
 
     // What the last render recorded for TASK_HSL_TAT_MAP and TASK_TONE_CURVE_TAT_MAP. E_FAIL when it recorded
-    // nothing at this place.
+    // nothing at this place. With PROPERTY_FAST_MASK, a render that only adds dabs leaves it as it was.
     virtual HRESULT Query_TATMapInfo(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
                                      PixelInfo* pPixelInfo) = 0;
     virtual HRESULT Query_ToneCurveTATMapInfo(int32_t lImageID, int32_t lBufferID, int32_t x, int32_t y,
@@ -505,8 +505,8 @@ public:
     virtual HRESULT Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID,
                                           const BaseMaskClearInfo* pMaskClearInfo) = 0;
 
-    // Where the last successful render with a face task put the points of a face, about; all zero for a face
-    // that it did not know. nFaceID of the record stays.
+    // Where the last successful render with a face task put the points of a face, about, in pixels of the
+    // picture also for a preview; all zero for a face that it did not know. nFaceID of the record stays.
     virtual HRESULT Query_FinalFeaturePoints(int32_t lImageID, int32_t lBufferID, FaceFeaturePoints* pFPTs,
                                              int32_t nFaceID) = 0;
 
