@@ -227,8 +227,10 @@ TEST_F(RenderTest, ACopyOfTheModuleRendersOnADevice) {
     ASSERT_EQ(renderOnDevice(), 0) << m_errors;
     EXPECT_TRUE(ReadText(m_folder / "device.png") == ReadText(m_folder / "processor.png"));
 
-    EXPECT_EQ(renderOnDevice("5"), 2);
-    EXPECT_THAT(m_errors, testing::HasSubstr("the last OpenCL device here is 0"));
+    for (const char* device : {"1", "5"}) {
+        EXPECT_EQ(renderOnDevice(device), 2);
+        EXPECT_THAT(m_errors, testing::HasSubstr("the last OpenCL device here is 0"));
+    }
     EXPECT_EQ(renderOnDevice("0", "env -u POCL_CACHE_DIR XDG_CACHE_HOME=/dev/null"), 2);
     EXPECT_THAT(m_errors, testing::HasSubstr("no home folder"));
 
@@ -308,6 +310,7 @@ TEST_F(RenderTest, AutoLeavesTheWhiteBalanceAndNamedSlidersAlone) {
     const auto [green, cast] = middle("auto");
     EXPECT_GT(green, 60);
     EXPECT_LT(middle("exposure=0 auto").first, green - 10);
+    EXPECT_LT(middle("saturation=0 auto").second, cast);
     EXPECT_GT(cast, middle("auto temperature=auto").second + 5);
     EXPECT_EQ(cast, middle("auto temperature=auto temperature=5000 tint=0").second);
 }

@@ -632,6 +632,8 @@ TEST_F(BlurRender, OnlyItsInputAndItsValuesBlurAgain) {
         EXPECT_EQ(blurs(), 2) << "each mask has its own weights";
         EXPECT_EQ(blurs(), 0);
     }
+    studio.Lens(Bokeh(60), mask);
+    EXPECT_EQ(blurs(), 2) << "a zone of focus has none";
 }
 
 TEST_F(BlurRender, PaintingTheMaskBlursAnew) {

@@ -91,6 +91,23 @@ TEST_F(Light, RendersTheCardInEveryVersion) {
     }
 }
 
+// With its few tones and a negative slider, where the card never goes.
+TEST_F(Light, RendersFogInEveryVersion) {
+    constexpr std::pair<int32_t, std::array<int32_t, 3>> kCases[] = {{3, {31263, 33740, 35648}},
+                                                                     {4, {24898, 25512, 26128}},
+                                                                     {6, {25782, 26112, 26554}},
+                                                                     {8, {33315, 35698, 40057}}};
+    Samples fog = testing::GreyPicture(256, 128, [](int32_t x, int32_t) { return 30000 + 24 * x; });
+    Desk desk = DeskOf(fog);
+    for (const auto& [version, greys] : kCases) {
+        PushLight(desk[kFull], version, -60, 40);
+        const HostPicture result = desk.Render(kFull);
+        for (int32_t i = 0; i < 3; ++i)
+            EXPECT_NEAR(GreenAt(result, 28 + 100 * i, 64), greys[i], 12)
+                << "version " << version << ", " << i;
+    }
+}
+
 // Unless sanitized, the noise is large enough for all eight levels of the filter, and its margin is the full
 // one.
 TEST_F(Light, HasNoSeamsOnNoise) {

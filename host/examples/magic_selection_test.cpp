@@ -286,5 +286,27 @@ TEST(MagicSelection, OneClickDoesNotTakeTheWholePhoto) {
     }
 }
 
+TEST(MagicSelection, AnEmptiedSelectionBeginsAnew) {
+    const Reference<ISelectionTool> tool = OpenTool();
+    const Picture photo = LoadSample(kPortrait, 512);
+    const Canvas picture(Describe(photo));
+    const auto selected = [&](bool bAfterOthers) {
+        Check(tool->MagicSelection_Begin(picture.Buffer()));
+        Canvas mask(photo.width, photo.height);
+        const auto click = [&](int32_t x, int32_t y, uint8_t bSubtract) {
+            const SelectionStroke stroke{x, y, 5, bSubtract, 25};
+            Check(tool->MagicSelection_Op5(&stroke, &mask.result));
+        };
+        if (bAfterOthers) {
+            click(200, 330, false);
+            click(220, 80, true);
+            std::ranges::fill(mask.samples, 0);
+        }
+        click(200, 330, false);
+        return mask.samples;
+    };
+    EXPECT_TRUE(selected(false) == selected(true));
+}
+
 }  // namespace
 }  // namespace pixora::host

@@ -240,6 +240,9 @@ TEST_F(Warps, FreeMeshGrowsAndShrinks) {
     Table t;
     PushMeshWarp(t.e);
     PushLiquify(t.e);
+    t.Mesh(MESH_FREE_ADD, {{0, 0, 200, 150}, {0, 0, 300, 150}});
+    EXPECT_EQ(12u, t.Points().size()) << "the second finds its row";
+    t.Mesh(MESH_FREE_DELETE, {{300, 150, 300, 150}});
     t.Mesh(MESH_FREE_ADD, {{0, 0, 200, 150}});
     t.Mesh(MESH_FREE_MOVE, {kCentreMoved});
     const HostPicture bent = Bent();
@@ -269,6 +272,41 @@ TEST_F(Warps, FreeMeshGrowsAndShrinks) {
         t.Mesh(MESH_FREE_DELETE, {points[5]});
         EXPECT_TRUE(Same(bent, t.Render()));
     }
+}
+
+// What bends a wide picture bends a tall one, with across and down swapped.
+TEST_F(Warps, TallPicturesBendAsWideOnesDo) {
+    const auto warped = [](bool bTall) {
+        Table t(bTall ? Ramp(300, 400) : Ramp());
+        WarpPoints push = Along(LIQUIFY_PUSH, 60, 80, {{310, 150}, {370, 160}});
+        MeshPoint point{300, 150, 320, 130};
+        if (bTall) {
+            for (LiquifyPointSetting& p : push) std::swap(p.nX, p.nY);
+            point = {point.nSrcY, point.nSrcX, point.nDstY, point.nDstX};
+        }
+        t.Send(push);
+        for (const int32_t nLines : {3, 5}) {  // another number begins another grid
+            MeshDataInfo mesh;
+            mesh.meshData = {.nWarpMaskID = 1,
+                             .nRows = bTall ? nLines : 3,
+                             .nColumns = bTall ? 3 : nLines,
+                             .nPointCount = nLines == 5,
+                             .pMeshPoints = &point};
+            EXPECT_EQ(S_OK, t.engine.Image_AddEffectInfo(t.id, kFull, &mesh));
+        }
+        PushLiquify(t.e);
+        PushMeshWarp(t.e);
+        return t.Render();
+    };
+    const HostPicture wide = warped(false), tall = warped(true);
+    int32_t worst = 0;
+    for (int32_t y = 0; y < 300; ++y) {
+        for (int32_t x = 0; x < 400; ++x) {
+            const uint16_t *const a = PixelOf(wide, x, y), *const b = PixelOf(tall, y, x);
+            worst = std::max({worst, std::abs(a[2] - b[1]), std::abs(a[1] - b[2])});
+        }
+    }
+    EXPECT_LE(worst, 10) << "of 100 for each pixel of way";
 }
 
 TEST_F(Warps, AnOpenMeshIsOneEntry) {

@@ -253,6 +253,36 @@ TEST_F(EngineObject, ACancelHoldsUntilTheNextStart) {
     EXPECT_EQ(Render(output), S_OK);
 }
 
+// In the working space the engine reads them where they are.
+TEST_F(EngineObject, PixelsAreTheHostsOnceTheyAreUnregistered) {
+    constexpr int32_t kWidth = 3000, kHeight = 2000;
+    std::vector<uint16_t> pixels(4 * kWidth * kHeight);
+    const BufferData picture{{reinterpret_cast<uint8_t*>(pixels.data())},
+                             {kWidth, kHeight, 8 * kWidth, 16, 65535, PF_BGRA64, ROMMRGB_SPACE}};
+    HostPixels output(kWidth, kHeight);
+    const TrTaskInfo write = output.OutputTask();
+    for (const bool bWholeImage : {false, true}) {
+        std::ranges::fill(pixels, 10000);
+        Register(picture);
+        ASSERT_EQ(Render(output), S_OK);
+        const std::vector<uint8_t> expected = output.pixels;
+        std::atomic<int> nRenders = 0;
+        std::thread renders([&] {
+            while (m_pEngine->Image_PushTask(1, 1, &write) == S_OK &&
+                   m_pEngine->Image_RunAllTask(1, 1, {}) == S_OK)
+                ++nRenders;
+        });
+        while (nRenders == 0) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));  // it renders again
+        if (!bWholeImage) m_pEngine->UnregisterImageRatio(1, 1);
+        if (bWholeImage) m_pEngine->ReleaseImage(1);
+        std::fill(pixels.rbegin(), pixels.rend(), 0);  // the last to be read first
+        renders.join();
+        EXPECT_TRUE(output.pixels == expected) << bWholeImage;
+        m_pEngine->ReleaseImage(1);
+    }
+}
+
 TEST_F(EngineObject, TheProcessMayEndDuringARender) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto renderAndExit = [this] {

@@ -56,6 +56,23 @@ TEST(FastMask, LeavesTheSnapshotAsItIs) {
     EXPECT_EQ(0, nRuns);
 }
 
+TEST(FastMask, AnEditThatWasStoppedAndTakenBackLeavesNoTrace) {
+    Easel easel(Photo(), {RUN_FAST_MASK});
+    easel.Image().SetPixelsPerBlock(kWidth * kHeight / 3);
+    const auto mean = MakeMean(kOwnOutput4, 1);
+    easel.Paint({{1, 60, 45, 200, 200, 50}});
+    const HostPicture before = easel.Render({Exposing({kBrush}, 1), mean});
+
+    mean->atStart = [&](const SourceInfo& source) {
+        if (source.rectBlock.top > 0) easel.Image().CancelRunAllTask();
+    };
+    EXPECT_EQ(E_FAIL, easel.Render({Exposing({kBrush}, 3), mean}, easel.Blank()));
+    mean->atStart = {};
+    easel.Image().StartRunAllTask();
+    easel.Paint({{1, 500, 40, 4, 6, 50, 0, 0, 1}});  // beside the picture
+    EXPECT_TRUE(easel.Render({Exposing({kBrush}, 1), mean}) == before);
+}
+
 // A photographer at work, and all that a fresh engine needs to do the same.
 class Painting {
 public:
