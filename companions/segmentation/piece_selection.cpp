@@ -24,6 +24,9 @@ constexpr float kClearEdge = 1;
 // Where only lower edges lead to most of the picture's border, a ground may reach it however long the way is.
 constexpr float kFaintEdge = 0.9f;
 
+// What differs from a click by less than this share of what the things in front do has the same colour.
+constexpr float kSameColour = 0.25f;
+
 // What the cut weighs. A piece leans to either side by its colour, by the length of its ways to the clicks
 // and by the strongest edge that it must cross on them. host/examples/magic_selection_test.cpp measures these
 // weights and those below.
@@ -343,15 +346,20 @@ HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std:
     CHECK_HR(Read(now, within, border, false, reading));
 
     // Where no edge parts most of the border from what is inside, the ground may be meant, if anything stands
-    // in front of it. If the border looks more like the click than those things do, the ground reaches it.
+    // in front of it. If the border looks more like the click than those things do, and some of it has the
+    // same colour, the ground reaches it. Else the click may lie on one more thing, whose edge is soft.
     const auto isParted = [&](int32_t i) { return within.edges[i] >= kClearEdge; };
     const std::vector<int32_t> things = Expected(isParted);
     const float edge = Median(within.edges, border);
     if (edge < kClearEdge && !things.empty()) {
+        const float toThings = Median(within.colours, things);
         const auto isOpen = [&](int32_t i) { return pieces[i].bAtBorder && !isParted(i); };
         const auto isGround = [&](int32_t i) { return isDrawn(i) || isOpen(i); };
-        if (edge < kFaintEdge && Median(within.colours, border) < Median(within.colours, things))
-            CHECK_HR(FindDistances(Seed::Inside, Expected(isGround), Expected(isOpen), within));
+        const auto isSame = [&](int32_t i) { return within.colours[i] < kSameColour * toThings; };
+        const std::vector<int32_t> open = Expected(isOpen);
+        if (edge < kFaintEdge && Median(within.colours, border) < toThings &&
+            std::ranges::any_of(open, isSame))
+            CHECK_HR(FindDistances(Seed::Inside, Expected(isGround), open, within));
         Reading ground;
         CHECK_HR(Read(now, within, things, !click.bSubtract, ground));
         if (ground.region.fMerit > reading.region.fMerit) reading = std::move(ground);

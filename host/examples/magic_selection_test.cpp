@@ -263,6 +263,31 @@ TEST(MagicSelection, OneClickTakesAPlainGroundOrWhatStandsInFrontOfIt) {
     }
 }
 
+// As a lens shows a small animal: its rim is soft, the grass behind it blurred, that in front of it sharp.
+TEST(MagicSelection, OneClickOnASoftThingLeavesTheBlurredGroundBehindIt) {
+    constexpr int32_t kWidth = 600, kHeight = 400;
+    constexpr std::array kBall = {140.0, 195.0, 220.0};
+    Canvas picture(kWidth, kHeight, PF_BGR24), ball(kWidth, kHeight), mask(kWidth, kHeight);
+    for (int32_t i = 0; i < kWidth * kHeight; ++i) {
+        const int32_t x = i % kWidth, y = i / kWidth;
+        const double distance = std::hypot(x - 300, y - 170),
+                     blurred = 35 * std::sin(0.09 * x) * std::sin(0.09 * y);
+        const double light = y < 290 ? blurred : (x / 8 + y / 40) % 2 ? 40 : -40;
+        const std::array grass = {80 + light, 140 + light / 2, 120 + light};
+        const double share = std::clamp((102 - distance) / 24, 0.0, 1.0);
+        if (share > 0.5) ball.samples[i] = 255;
+        for (int32_t colour = 0; colour < 3; ++colour) {
+            const double sample = std::lerp(grass[colour], kBall[colour], share);
+            picture.samples[3 * i + colour] = static_cast<uint8_t>(sample);
+        }
+    }
+    const Reference<ISelectionTool> tool = OpenTool();
+    Check(tool->MagicSelection_Begin(picture.Buffer()));
+    const SelectionStroke click{300, 170, 6, false, 25};
+    Check(tool->MagicSelection_Op5(&click, &mask.result));
+    EXPECT_GT(Overlap(mask, ball), 0.8);
+}
+
 // Both photos show several things on a ground that runs out of the picture. A photo with rounded corners has
 // white specks there.
 TEST(MagicSelection, OneClickDoesNotTakeTheWholePhoto) {
