@@ -106,14 +106,9 @@ std::string Decibels(Filter peer, cv::Vec2d settingsForNoiseOf1) {
 }
 
 const Peer kPeers[] = {
-    {"Denoise/both/8", "cv::bilateralFilter", Bilateral,
-     [] {
-         return Decibels(WithBilateral, {3, 0.2});
-     }},
+    {"Denoise/both/8", "cv::bilateralFilter", Bilateral, [] { return Decibels(WithBilateral, {3, 0.2}); }},
     {"Denoise/both/8", "cv::fastNlMeansDenoisingColored", NonLocalMeans,
-     [] {
-         return Decibels(WithNonLocalMeans, {0.8, 0.8});
-     }},
+     [] { return Decibels(WithNonLocalMeans, {0.8, 0.8}); }},
 };
 
 }  // namespace

@@ -99,9 +99,7 @@ HRESULT FitLines(const RegionPart& part, Plane<const uint16_t> levels, Plane<uin
                  const Windows& windows) {
     ForEachWindow(
         part, levels, windows,
-        [](const uint16_t* row, int32_t x) {
-            return Pair{row[x], uint32_t{row[x]} * row[x]};
-        },
+        [](const uint16_t* row, int32_t x) { return Pair{row[x], uint32_t{row[x]} * row[x]}; },
         [lines](int32_t x, int32_t y, float mean, float meanSquare) {
             const float variance = meanSquare - mean * mean;
             const int32_t a = LimitedSample(65535 * variance / (variance + kEdgeVariance) + 0.5f, 65535);
@@ -115,10 +113,7 @@ HRESULT FitLines(const RegionPart& part, Plane<const uint16_t> levels, Plane<uin
 HRESULT FollowLines(const RegionPart& part, Plane<const uint16_t> lines, Plane<uint16_t> base,
                     const Windows& windows) {
     ForEachWindow(
-        part, lines, windows,
-        [](const uint16_t* row, int32_t x) {
-            return Pair{row[2 * x], row[2 * x + 1]};
-        },
+        part, lines, windows, [](const uint16_t* row, int32_t x) { return Pair{row[2 * x], row[2 * x + 1]}; },
         [base, levels = windows.levels](int32_t x, int32_t y, float a, float b) {
             const float level = a * (1.0f / 65535) * levels.Row(y)[x] + b;
             base.Row(y)[x] = static_cast<uint16_t>(static_cast<int32_t>(level + 0.5f));

@@ -165,11 +165,11 @@ public:
     PASS_ARRAYS(Query_PerformanceInfo, 4) PASS_ARRAYS(GetDeviceInfo, 2) PASS_ARRAYS(CompareEffectVersion, 6)
     PASS_ARRAYS(CopySelectionPath, 1) PASS_ARRAYS(SelectionPathToMask, 4) PASS_ARRAYS(HitTestSelectionPath, 5)
     PASS_ARRAYS(MagicSelection_Op10, 4)
-        // clang-format on
+    // clang-format on
 
-        private :
-        // Then any number may count what a pointer points to.
-        static constexpr bool kWithArrays = true;
+    private :
+    // Then any number may count what a pointer points to.
+    static constexpr bool kWithArrays = true;
 
     template <bool kArrays = false, class Method, class... Arguments>
     HRESULT Pass(const char* name, Method method, Arguments... arguments) {

@@ -40,9 +40,8 @@ inline HostPicture OpaquePicture(int32_t width, int32_t height,
 
 // A pixel tells where it was read: red by its column, green by its row.
 inline HostPicture RampPicture(int32_t width, int32_t height, int32_t slope, int32_t blue = 0) {
-    return OpaquePicture(width, height, [=](int32_t x, int32_t y) {
-        return std::array{slope * x, slope * y, blue};
-    });
+    return OpaquePicture(width, height,
+                         [=](int32_t x, int32_t y) { return std::array{slope * x, slope * y, blue}; });
 }
 
 inline int32_t GreenAt(const HostPicture& picture, int32_t x, int32_t y) {

@@ -174,7 +174,7 @@ public:
         if (OneIn(16)) {
             m_log << "    a pointer becomes null\n";
             pointer = nullptr;
-        } else if constexpr (std::is_class_v<T> && requires(std::remove_const_t<T> * p) { Spoil(*p); }) {
+        } else if constexpr (std::is_class_v<T> && requires(std::remove_const_t<T>* p) { Spoil(*p); }) {
             if constexpr (std::same_as<T, const BaseMaskInfo>) {
                 if (const auto* strokes = dynamic_cast<const LiquifyMaskInfo*>(pointer))
                     return void(pointer = Spoiled(strokes));

@@ -47,8 +47,7 @@ HostPicture Painted(int32_t width, int32_t height, const std::function<Rgb(int32
     return picture;
 }
 HostPicture Flat(Rgb colour, int32_t width = 64, int32_t height = 64, int bits = 16) {
-    return Painted(
-        width, height, [&](int32_t, int32_t) { return colour; }, bits);
+    return Painted(width, height, [&](int32_t, int32_t) { return colour; }, bits);
 }
 HostPicture Ramp(double from, double to, Rgb tint = {1, 1, 1}) {
     return Painted(256, 64, [&](int32_t x, int32_t) {
@@ -575,9 +574,8 @@ TEST(Analysis, AHistogramBehindACropCountsAnOutputOfThreeSamples) {
 // ---- Pixels ----
 
 TEST(Analysis, MapsAnswerBesideARender) {
-    Lab lab(Painted(64, 64, [](int32_t x, int32_t) {
-        return x < 32 ? Rgb{30000, 25000, 10000} : Rgb{900, 900, 900};
-    }));
+    Lab lab(Painted(
+        64, 64, [](int32_t x, int32_t) { return x < 32 ? Rgb{30000, 25000, 10000} : Rgb{900, 900, 900}; }));
     const auto render = [&] {
         for (const TaskID id : {TASK_HSL_TAT_MAP, TASK_TONE_CURVE_TAT_MAP}) lab.Push(id);
         lab.Render();

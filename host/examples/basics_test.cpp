@@ -70,9 +70,7 @@ TEST_F(Basics, ARefusedEditWritesNothing) {
          [](auto& t) { t.whiteBalanceSetting = {{.nWhitePointTemperature = 0, .nTemperature = 6000}}; }},
         // Without its mask the picture would be a wrong one.
         {TASK_EXPOSURE_MASK,
-         [](auto& t) {
-             AddMask(t.toneMaskSetting, {MASK_TYPE_BRUSH, 1}, {.dExposure = 1});
-         }},
+         [](auto& t) { AddMask(t.toneMaskSetting, {MASK_TYPE_BRUSH, 1}, {.dExposure = 1}); }},
         {TASK_SHARPNESS, [](auto& t) { t.sharpnessSetting.nAmount = 101; }},
         {TASK_SHARPNESS, [](auto& t) { t.sharpnessSetting.nDetail = -1; }},
         {TASK_SHARPNESS, [](auto& t) { t.sharpnessSetting.nDetail = 101; }},

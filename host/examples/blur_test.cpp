@@ -152,9 +152,7 @@ TEST_F(BlurRender, APictureWithoutAlphaIsBlurredAsAnOpaqueOne) {
     const HostPicture unused = noise(0), opaque = noise(65535);
     const std::function<void(Studio&)> edits[] = {
         [](Studio& s) { s.Blur(200, s.Even()); },
-        [](Studio& s) {
-            s.Blurs({{200, s.Even()}});
-        },
+        [](Studio& s) { s.Blurs({{200, s.Even()}}); },
         [](Studio& s) { s.Lens(Mean(200)); },
     };
     for (const auto& edit : edits) {
@@ -352,9 +350,8 @@ TEST_F(BlurRender, ASoftWhiteRimHardlyShinesIntoBlack) {
 }
 
 TEST_F(BlurRender, FlatColoursStayUnderEveryMask) {
-    const HostPicture flat = Painted(500, 200, [](int32_t, int32_t) {
-        return Pixel{3000, 20001, 65535, 65535};
-    });
+    const HostPicture flat =
+        Painted(500, 200, [](int32_t, int32_t) { return Pixel{3000, 20001, 65535, 65535}; });
     Studio studio(flat);
     const MaskRef waves =
         SendPainted(studio.e, [](Place p) { return std::sin(40 * p.x) * std::cos(30 * p.y); });
@@ -414,19 +411,13 @@ TEST_F(BlurRender, EarlierEditsStay) {
 // The examples' photos are too small for cells and long paths, and too smooth to show every seam.
 TEST_F(BlurRender, NoiseHasNoSeams) {
     std::vector<std::function<void(Studio&)>> edits{
-        [](Studio& s) {
-            s.Hdr({100, 30, 20, 3, 7, -20});
-        },
-        [](Studio& s) {
-            s.Blurs({{30, s.Even()}, {50, s.Even(200)}, {20, s.Even()}});
-        },
+        [](Studio& s) { s.Hdr({100, 30, 20, 3, 7, -20}); },
+        [](Studio& s) { s.Blurs({{30, s.Even()}, {50, s.Even(200)}, {20, s.Even()}}); },
         [](Studio& s) { s.Lens(Bokeh(100, 0, 1)); },
         [](Studio& s) {
             s.Lens(Bokeh(100, 1), s.e.Send(MASK_TYPE_CIRCLE_FOCUS, CircleFocusInfo{0, 900, 60, 100, 800}));
         },
-        [](Studio& s) {
-            s.Lens(Circular({-300, 2000, 9, -1}));
-        }};
+        [](Studio& s) { s.Lens(Circular({-300, 2000, 9, -1})); }};
     for (const LensBlurParams& params : kAllTypes) edits.push_back([&](Studio& s) { s.Lens(params); });
     const HostPicture noise = Noise(1703, 131), chunked = Noise(1703, 131, true);
     for (const auto& edit : edits) {
@@ -686,9 +677,7 @@ struct ModuleUse {
 std::vector<ModuleUse> ModuleUses() {
     const auto lens = [](int32_t eType) { return [=](Studio& s) { s.Lens(kAllTypes[eType]); }; };
     return {
-        {[](Studio& s) {
-             s.Hdr({50, 20});
-         },
+        {[](Studio& s) { s.Hdr({50, 20}); },
          {"QueryInterface", "SetStrength", "SetRadius", "SetBalance", "SetDetailGain", "SetDetailRadius",
           "SetDetailBalance", "GetOverlap", "SetSnapshot", "Process"}},
         {lens(1), {"QueryInterface", "GenerateBokeh", "GetBokehImage"}},

@@ -165,12 +165,8 @@ TEST_F(Colour, SplashStrokesTakeColourAndErasingOnesBringItBack) {
 
 TEST_F(Colour, MaskedSplashChangesExactlyWhatItsMaskCovers) {
     const std::function<MaskRef(Editor&)> kinds[] = {
-        [](Editor& e) {
-            return SendEllipse(e, {.4, .5}, .2, .1, 60, 20);
-        },
-        [](Editor& e) {
-            return SendBrush(e, {{{.02, .08, 30}, {{.2, .3}, {.7, .6}}}});
-        },
+        [](Editor& e) { return SendEllipse(e, {.4, .5}, .2, .1, 60, 20); },
+        [](Editor& e) { return SendBrush(e, {{{.02, .08, 30}, {{.2, .3}, {.7, .6}}}}); },
         [](Editor& e) { return SendPainted(e, [](Place p) { return p.x - p.y; }); },
     };
     for (const auto& send : kinds) {
@@ -291,13 +287,9 @@ TEST_F(Colour, EditsOutOfRangeLeaveThePhoto) {
         {TASK_CAMERA_CORRECT, [](auto& t) { t.cameraCorrectSetting.nBlacks = 101; }},
         {TASK_CAMERA_CORRECT, [](auto& t) { t.cameraCorrectSetting = {.nBlacks = 50}; }},
         {TASK_COLOR_SPLASH,
-         [](auto& t) {
-             t.colorSplashSetting = {.eDropperColorSpace = SRGB64_SPACE, .mask = {7, 7}};
-         }},
+         [](auto& t) { t.colorSplashSetting = {.eDropperColorSpace = SRGB64_SPACE, .mask = {7, 7}}; }},
         {TASK_COLOR_SPLASH_MASK,
-         [](auto& t) {
-             t.colorSplashMaskSetting = {.eDropperColorSpace = SRGB64_SPACE, .mask = {7, 7}};
-         }},
+         [](auto& t) { t.colorSplashMaskSetting = {.eDropperColorSpace = SRGB64_SPACE, .mask = {7, 7}}; }},
     };
     for (const auto& one : cases) {
         HostPicture output = m_photo.desk.Output(kFull);
@@ -360,30 +352,19 @@ TEST_F(Colour, ValuesAtTheEndsOfTheirTypesRender) {
                 << id;
         }
     };
-    tryEnds(
-        TASK_BLACK_WHITE, [](auto& t) -> auto& { return t.bwSetting.nLevels[1]; });
-    tryEnds(
-        TASK_HSL_COLOR_MASK, [](auto& t) -> auto& { return t.hslColorMaskSetting.entries[0].nLuminance[1]; });
-    tryEnds(
-        TASK_BW_TINT, [](auto& t) -> auto& { return t.tintSetting.dAmount; });
-    tryEnds(
-        TASK_BW_TINT_MASKS, [](auto& t) -> auto& { return t.bwTintMaskSetting.entries[0].dAmount; });
-    tryEnds(
-        TASK_HUE_SHIFT, [](auto& t) -> auto& { return t.hueShiftSetting.fHueShift; });
-    tryEnds(
-        TASK_COLOR_SPLASH, [](auto& t) -> auto& { return t.colorSplashSetting.fTolerance; });
-    tryEnds(
-        TASK_COLOR_SPLASH, [](auto& t) -> auto& { return t.colorSplashSetting.fHueShift; });
-    tryEnds(
-        TASK_COLOR_SPLASH, [](auto& t) -> auto& { return t.colorSplashSetting.nDropperColor[0]; });
-    tryEnds(
-        TASK_COLOR_REPLACE, [](auto& t) -> auto& { return t.colorReplaceSetting.fSrcTolerance; });
-    tryEnds(
-        TASK_COLOR_REPLACE, [](auto& t) -> auto& { return t.colorReplaceSetting.nSrcG; });
-    tryEnds(
-        TASK_CAMERA_CORRECT, [&](auto&) -> auto& { return cells[0].nHueOffset; });
-    tryEnds(
-        TASK_CAMERA_CORRECT, [&](auto&) -> auto& { return cells[1].dSaturationFactor; });
+    tryEnds(TASK_BLACK_WHITE, [](auto& t) -> auto& { return t.bwSetting.nLevels[1]; });
+    tryEnds(TASK_HSL_COLOR_MASK,
+            [](auto& t) -> auto& { return t.hslColorMaskSetting.entries[0].nLuminance[1]; });
+    tryEnds(TASK_BW_TINT, [](auto& t) -> auto& { return t.tintSetting.dAmount; });
+    tryEnds(TASK_BW_TINT_MASKS, [](auto& t) -> auto& { return t.bwTintMaskSetting.entries[0].dAmount; });
+    tryEnds(TASK_HUE_SHIFT, [](auto& t) -> auto& { return t.hueShiftSetting.fHueShift; });
+    tryEnds(TASK_COLOR_SPLASH, [](auto& t) -> auto& { return t.colorSplashSetting.fTolerance; });
+    tryEnds(TASK_COLOR_SPLASH, [](auto& t) -> auto& { return t.colorSplashSetting.fHueShift; });
+    tryEnds(TASK_COLOR_SPLASH, [](auto& t) -> auto& { return t.colorSplashSetting.nDropperColor[0]; });
+    tryEnds(TASK_COLOR_REPLACE, [](auto& t) -> auto& { return t.colorReplaceSetting.fSrcTolerance; });
+    tryEnds(TASK_COLOR_REPLACE, [](auto& t) -> auto& { return t.colorReplaceSetting.nSrcG; });
+    tryEnds(TASK_CAMERA_CORRECT, [&](auto&) -> auto& { return cells[0].nHueOffset; });
+    tryEnds(TASK_CAMERA_CORRECT, [&](auto&) -> auto& { return cells[1].dSaturationFactor; });
 }
 
 }  // namespace

@@ -74,18 +74,16 @@ void MeasureSteps(benchmark::State& state, Session& session, int64_t pixels, Ste
 
 void AnotherAmount(benchmark::State& state, TaskID task, ROI region) {
     Session session(kWidth, kHeight, 12, region);
-    MeasureSteps(
-        state, session,
-        kPixels, [&](int32_t round) -> auto& { return session.Render({task}, 50 + round % 10); });
+    MeasureSteps(state, session, kPixels,
+                 [&](int32_t round) -> auto& { return session.Render({task}, 50 + round % 10); });
 }
 
 void OtherPoints(benchmark::State& state) {
     Session session(kWidth, kHeight, 12, kOnTheJaw);
-    MeasureSteps(
-        state, session, kPixels, [&](int32_t round) -> auto& {
-            session.SendFace(round % 2);
-            return session.Render({TASK_EYE_ENLARGE, TASK_FACE_THINNING, TASK_EYE_BAG_REMOVAL}, 60);
-        });
+    MeasureSteps(state, session, kPixels, [&](int32_t round) -> auto& {
+        session.SendFace(round % 2);
+        return session.Render({TASK_EYE_ENLARGE, TASK_FACE_THINNING, TASK_EYE_BAG_REMOVAL}, 60);
+    });
 }
 
 // At amount 0 it is the render without faces.
@@ -102,10 +100,9 @@ void Unchanged(benchmark::State& state, int32_t amount) {
 void Drag(benchmark::State& state) {
     Session session(1936, 1291, 4, {0, 0, 1936, 1291});
     session.PushUsualEdits();
-    MeasureSteps(
-        state, session, 1936 * 1291, [&](int32_t round) -> auto& {
-            return session.Render({TASK_FACE_THINNING}, 50 + round % 10);
-        });
+    MeasureSteps(state, session, 1936 * 1291, [&](int32_t round) -> auto& {
+        return session.Render({TASK_FACE_THINNING}, 50 + round % 10);
+    });
 }
 
 void Dabs(benchmark::State& state) {

@@ -448,10 +448,7 @@ TEST(Faces, TheirTasksLeaveTheListWithEachRender) {
         {S_OK, [] {}},
         {E_FAIL, [&] { desk[kFull].Call(&IPixora2::Image_CancelRunAllTask); }},
         {E_OUTOFMEMORY, [] { platform::FailPagesAfter(0); }},
-        {E_FAIL,
-         [&] {
-             session.Push(TASK_EYE_ENLARGE, {{50, 3}});
-         }},
+        {E_FAIL, [&] { session.Push(TASK_EYE_ENLARGE, {{50, 3}}); }},
     };
     for (const auto& [hr, spoil] : kEndings) {
         session.Edit({.wrinkles = kWrinkles, .others = edits.others});
@@ -732,20 +729,14 @@ TEST(Faces, BadRecordsAndQueriesChangeNothing) {
 
 TEST(Faces, ImpossibleOnesAreRefusedInEveryRegion) {
     const struct {
-        std::vector<FaceAmount> Edits::*pTask;
+        std::vector<FaceAmount> Edits::* pTask;
         void (*spoil)(FaceFeaturePoints&);
         HRESULT hr = PIXORA_E_FACE_GEOMETRY;
     } kCases[] = {
         {&Edits::eyes, [](auto& f) { f.nFaceID = 3; }, E_FAIL},
-        {&Edits::thinning,
-         [](auto& f) {
-             f.mouth[0] = {150, 139};
-         }},
+        {&Edits::thinning, [](auto& f) { f.mouth[0] = {150, 139}; }},
         {&Edits::thinning, [](auto& f) { f.lEye[0] = f.rEye[2]; }},
-        {&Edits::thinning,
-         [](auto& f) {
-             f.faceOutline[0] = {225.5, 102};
-         }},
+        {&Edits::thinning, [](auto& f) { f.faceOutline[0] = {225.5, 102}; }},
         {&Edits::bags, [](auto& f) { std::swap(f.rEye[0], f.rEye[2]); }},
         {&Edits::bags, [](auto& f) { f.nose[0].y = 104; }},
     };

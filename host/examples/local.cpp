@@ -30,8 +30,7 @@ void LocalSaturation(Editor& e) {
 
 // The folds of the suit stand out, and the face gets softer.
 void LocalClarity(Editor& e) {
-    const MaskRef suit = SendPainted(
-        e, [](Place p) { return p.y > .47 && p.x < .72; }, 30);
+    const MaskRef suit = SendPainted(e, [](Place p) { return p.y > .47 && p.x < .72; }, 30);
     const MaskRef face = SendEllipse(e, {.44, .24}, .11, .14);
     AddMask(e.task.clarityMaskSetting, suit, {e.Slider(100)});
     AddMask(e.task.clarityMaskSetting, face, {e.Slider(-50)});

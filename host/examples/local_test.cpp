@@ -214,9 +214,7 @@ TEST_F(Local, KnownSkinTones) {
         {[](auto& s) { s.fAmount = 50; }, {28702, 19053, 11540}},
         {[](auto& s) { s.fWarmth = 50, s.fTint = -20; }, {26310, 16549, 7368}},
         {[](auto& s) { s.fWhiten = 40; }, {25661, 16812, 9774}},
-        {[](auto& s) {
-             std::ranges::copy(std::array{38000, 30000, 24000}, s.DstColor);
-         },
+        {[](auto& s) { std::ranges::copy(std::array{38000, 30000, 24000}, s.DstColor); },
          {36597, 25629, 16686}},
     };
     const HostPicture unedited = m_skin.desk.Render(kFull);
@@ -427,7 +425,7 @@ TEST_F(Local, ARetouchingSessionEqualsFreshEngines) {
 TEST_F(Local, ValuesOutOfRangeSkipTheWholeTask) {
     const struct {
         TaskID id;
-        int32_t Entry::*field;
+        int32_t Entry::* field;
         int32_t lowest, highest;
     } ranges[] = {
         {TASK_TONE_MASK, &Entry::first, -100, 100},
@@ -514,7 +512,7 @@ TEST_F(Local, SkinToneTakesAnyNumbers) {
         return photo.desk.Render(kFull);
     };
     using S = SkinToneSetting;
-    for (float S::*number : {&S::fRange, &S::fAmount, &S::fWarmth, &S::fTint, &S::fWhiten}) {
+    for (float S::* number : {&S::fRange, &S::fAmount, &S::fWarmth, &S::fTint, &S::fWhiten}) {
         for (const float value : {1e30f, -1e30f, 1e-30f}) render([&](S& s) { s.*number = value; });
     }
     const auto pick = [&](int32_t x, int32_t y) {

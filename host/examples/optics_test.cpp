@@ -26,8 +26,7 @@ struct Studio {
         Push(TASK_LENS_CORRECT, [&](auto& t) { t.lensCorrectSetting = lens; });
     }
     void PushGrain(double amount, MaskRef mask, Size size = kFull) {
-        Push(
-            TASK_GRAIN, [&](auto& t) { t.grainSetting = {.dAmount = amount, .mask = mask}; }, size);
+        Push(TASK_GRAIN, [&](auto& t) { t.grainSetting = {.dAmount = amount, .mask = mask}; }, size);
     }
     void PushCropAndVignette(const CropRegion& crop, int32_t version = EFFECT_VERSION_8) {
         if (crop.nWidth) Push(TASK_CROP_ROTATE, [&](auto& t) { t.cropRotateSetting = {crop}; });

@@ -67,8 +67,7 @@ TEST_F(Selection, BoundaryAndAlphaFollowTheSamples) {
     EXPECT_EQ(S_OK, tool.GetSelectionBoundary(&mask, box));
     EXPECT_THAT(box, ::testing::ElementsAre(2, 3, 398, 297));
 
-    const Sheet colours = NoisyPicture(9, 5), output(
-                                                  9, 5, [](int32_t, int32_t) { return 0; }, 2, 4);
+    const Sheet colours = NoisyPicture(9, 5), output(9, 5, [](int32_t, int32_t) { return 0; }, 2, 4);
     const auto joined = [&](int32_t x, int32_t y) {
         return x % 4 == 3 ? mask.At(x / 4, y) : colours.At(x - x / 4, y);
     };
@@ -159,8 +158,7 @@ TEST_F(Selection, ASpiralLeavesItsCorridorFree) {
 }
 
 TEST_F(Selection, BrushStampsAlongItsStroke) {
-    const Sheet mask, other(
-                          400, 300, [](int32_t, int32_t) { return 77; }, 9);
+    const Sheet mask, other(400, 300, [](int32_t, int32_t) { return 77; }, 9);
     const auto add = [&](int32_t x, int32_t y, int32_t nRadius, bool bNew, bool bPaint, const Sheet& output) {
         EXPECT_EQ(S_OK, tool.ManualBrush_AddPoint(x, y, nRadius, bNew, bPaint, &output));
         return output.Selected();

@@ -148,7 +148,7 @@ TEST_F(HostChecks, NumbersOfDetailGeometryAndRetouchAreFinite) {
                         zoom.fBlurDirection, type4.fValue);
     });
 
-    for (LensProfileEntry LensCorrectRecord::*profile :
+    for (LensProfileEntry LensCorrectRecord::* profile :
          {&LensCorrectRecord::params1, &LensCorrectRecord::params2}) {
         ExpectFinite(TASK_LENS_CORRECT, [profile](auto& i) {
             auto& r = i.lensCorrectSetting.*profile;

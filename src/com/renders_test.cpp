@@ -235,8 +235,7 @@ TEST(Renders, NothingKeepsTheMemoryOfAClosedPicture) {
     constexpr int32_t kWidth = 4000, kHeight = 3000;
     const HostPixels photo(kWidth, kHeight);
     HostPixels output(kWidth, kHeight);
-    const testing::Sheet picture(
-        kWidth, kHeight, [](int32_t x, int32_t) { return x / 6000 * 99; }, 0, 3);
+    const testing::Sheet picture(kWidth, kHeight, [](int32_t x, int32_t) { return x / 6000 * 99; }, 0, 3);
     const testing::Sheet mask(kWidth, kHeight, 255);
     const testing::EnginePtr pEngine = testing::MakeEngine();
     ISelectionTool& tool = testing::SelectionToolOf(pEngine);

@@ -84,7 +84,7 @@ std::vector<double> Gains(const LensPolynomial& p, double radius, size_t count) 
 
 // What `curve` makes of one polynomial of both entries, blended and brought to the picture's radius scale.
 std::vector<double> BlendEntries(const char* name, decltype(Gains) curve, const CLensCorrectSetting& setting,
-                                 LensPolynomial LensProfileEntry::*which, double radius) {
+                                 LensPolynomial LensProfileEntry::* which, double radius) {
     const LensPolynomial &first = setting.params1.*which, &second = setting.params2.*which;
     for (const LensPolynomial* p : {&first, &second}) {
         DbgLog("[%s] Params%d: %+.6f, %+.6f, %+.6f, scale: %+.6f, weight: %+.6f", name, p == &first ? 1 : 2,
@@ -115,7 +115,8 @@ RadialTable TableOf(const std::vector<double>& values) {
 
 // Scaled so that the corrected picture is filled: to its corners, or to the middle of its longer sides.
 std::optional<ProfileStage> CalRadialVector_Inv(const CLensCorrectSetting& setting,
-                                                LensPolynomial LensProfileEntry::*which, LensPoint<> centre) {
+                                                LensPolynomial LensProfileEntry::* which,
+                                                LensPoint<> centre) {
     if (!IsOn(setting.params1.*which)) return {};
     std::vector<double> ratios =
         BlendEntries("m_fnCalRadialVector_Inv", InvertRadialPolynomial, setting, which, centre.Radius());

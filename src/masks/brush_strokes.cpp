@@ -88,7 +88,7 @@ std::map<int32_t, bool> InversesOfTasks(const TaskList& tasks) {
     return inverses;
 }
 
-void SetInverse(BrushInfo& brush, std::optional<bool> BrushInfo::*whose, std::optional<bool> inverse) {
+void SetInverse(BrushInfo& brush, std::optional<bool> BrushInfo::* whose, std::optional<bool> inverse) {
     const auto look = [&] { return std::pair(brush.hostInverse || brush.taskInverse, brush.IsInverse()); };
     const auto before = look();
     brush.*whose = inverse;

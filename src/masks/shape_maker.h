@@ -95,7 +95,7 @@ private:
 
     // A kind follows the picture if MaskMapping knows its entries.
     static Entry Map(const Entry& sent, [[maybe_unused]] const MaskMappings& mappings) {
-        if constexpr (requires(MaskMapping & mapping, Entry & entry) { mapping.Map(entry); }) {
+        if constexpr (requires(MaskMapping& mapping, Entry& entry) { mapping.Map(entry); }) {
             return Mapped(sent, mappings);
         } else {
             return sent;

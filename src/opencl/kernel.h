@@ -40,7 +40,8 @@ struct OclArgument {
 
 // A number, or a struct of numbers that the kernel file declares alike. All are 4 bytes wide.
 template <class T>
-requires std::is_trivially_copyable_v<T> &&(alignof(T) == 4) OclArgument OclValue(const T& value) {
+    requires std::is_trivially_copyable_v<T> && (alignof(T) == 4)
+OclArgument OclValue(const T& value) {
     return {OclArgument::Kind::Value, &value, sizeof(T)};
 }
 

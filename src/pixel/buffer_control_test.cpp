@@ -267,10 +267,7 @@ TEST(BufferControl, BadInputStopsAtTheDoor) {
         {E_INVALIDARG, [&] { return pixel(20, 0); }},
         {E_INVALIDARG, [&] { return pixel(0, -1); }},
         {E_POINTER, [&] { return Control::m_fnGetPixelRGB(host.Block(), 0, 0, nullptr); }},
-        {E_POINTER,
-         [&] {
-             return Control::m_fnCopySourceROI(PixelBuffer{}, buffer, {0, 0, 1, 1});
-         }},
+        {E_POINTER, [&] { return Control::m_fnCopySourceROI(PixelBuffer{}, buffer, {0, 0, 1, 1}); }},
         {E_OUTOFMEMORY,
          [&] {
              buffer = {};

@@ -23,8 +23,7 @@ HRESULT DumpDebugImage(const PixelBuffer& pixelBuffer, std::string name,
     if (!s_lEnableDebugImage || name.empty()) return S_OK;
     if (!pixelBuffer.pBuffer || pixelBuffer.nChannel != 4) return E_INVALIDARG;
     return Guarded([&] {
-        std::ranges::replace_if(
-            name, [](char c) { return c == '/' || c == '\\'; }, '_');
+        std::ranges::replace_if(name, [](char c) { return c == '/' || c == '\\'; }, '_');
         const std::filesystem::path path = (folder.empty() ? DefaultFolder() : folder) / (name + ".jpg");
         const int shift = pixelBuffer.nChannelBoundary == 65535 ? 8 : 0;
         const auto fillRow = [&](int32_t y, uint8_t* rgba) {

@@ -10,24 +10,12 @@ namespace pixora {
 struct [[gnu::packed, gnu::aligned(2), gnu::may_alias]] PixelWords {
     uint32_t blueGreen, redAlpha;
 
-    int32_t Blue() const {
-        return blueGreen & 65535;
-    }
-    int32_t Green() const {
-        return blueGreen >> 16;
-    }
-    int32_t Red() const {
-        return redAlpha & 65535;
-    }
-    int32_t Alpha() const {
-        return redAlpha >> 16;
-    }
-    int32_t Highest() const {
-        return std::max(Red(), std::max(Green(), Blue()));
-    }
-    int32_t Lowest() const {
-        return std::min(Red(), std::min(Green(), Blue()));
-    }
+    int32_t Blue() const { return blueGreen & 65535; }
+    int32_t Green() const { return blueGreen >> 16; }
+    int32_t Red() const { return redAlpha & 65535; }
+    int32_t Alpha() const { return redAlpha >> 16; }
+    int32_t Highest() const { return std::max(Red(), std::max(Green(), Blue())); }
+    int32_t Lowest() const { return std::min(Red(), std::min(Green(), Blue())); }
 
     // Values from 0 to 65535; alpha stays.
     void SetColour(int32_t blue, int32_t green, int32_t red) {

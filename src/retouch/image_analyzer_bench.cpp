@@ -15,9 +15,8 @@ void RedEye(benchmark::State& state) {
     std::vector<uint32_t> pixels(static_cast<size_t>(side) * side, 0xFF961E23);
     const BufferData picture{{reinterpret_cast<uint8_t*>(pixels.data())}, {side, side, 4 * side, 8, 255}};
     RedEyeRecoverySetting eye;
-    bench::Measure(state, side * side, [&] {
-        CRedEyeDetect().RedEyeDetection(picture, {0, 0, 0, side, side}, eye);
-    });
+    bench::Measure(state, side * side,
+                   [&] { CRedEyeDetect().RedEyeDetection(picture, {0, 0, 0, side, side}, eye); });
     if (eye.nDetectionLevel != 70) state.SkipWithError("another way found it");
 }
 BENCHMARK(RedEye)

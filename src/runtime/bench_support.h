@@ -58,8 +58,7 @@ inline double CopySeconds() {
 // Times run() over `pixels` pixels a call: megapixels per second, and how many copies of as many pixels it
 // costs. prepare() comes before each call and is not timed.
 template <class F, class Prepare = void (*)()>
-void Measure(
-    benchmark::State& state, int64_t pixels, F run, Prepare prepare = [] {}) {
+void Measure(benchmark::State& state, int64_t pixels, F run, Prepare prepare = [] {}) {
     const double copy = CopySeconds() * static_cast<double>(pixels) / 24e6;
     double best = 1e9;
     for (auto _ : state) {

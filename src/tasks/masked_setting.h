@@ -21,9 +21,7 @@ struct EntryType {
     using type = void;
 };
 template <class Record>
-requires requires(Record& record) {
-    record.entries;
-}
+    requires requires(Record& record) { record.entries; }
 struct EntryType<Record> {
     using type = std::remove_cvref_t<decltype(std::declval<Record&>().entries[0])>;
 };

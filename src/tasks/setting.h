@@ -97,9 +97,7 @@ bool FiniteParameters(A fields) {
 }
 
 template <class Record>
-concept HasMask = requires(Record& record) {
-    record.mask;
-};
+concept HasMask = requires(Record& record) { record.mask; };
 
 template <auto kRecord>
 struct RecordType {

@@ -81,9 +81,7 @@ constexpr MaskRef kMappedMasks[3] = {{MASK_TYPE_BRUSH, 5}, {MASK_TYPE_GRADIENT, 
 
 // Masks that stand in the host's entries come back as it sent them, others by their MaskType.
 template <class Record>
-concept HasMasksInEntries = requires(Record& record) {
-    record.entries[0].mask;
-};
+concept HasMasksInEntries = requires(Record& record) { record.entries[0].mask; };
 
 // Returns how many masks the record names.
 template <class Record>
@@ -118,7 +116,7 @@ T Scaled(T setting, float fHostPixels) {
 
 // Fills a sub-record with values that all differ.
 template <class Record>
-void FillRecord(TrTaskInfo& info, Record TrTaskInfo::*record) {
+void FillRecord(TrTaskInfo& info, Record TrTaskInfo::* record) {
     auto* bytes = reinterpret_cast<uint8_t*>(&(info.*record));
     const size_t nOffset = bytes - reinterpret_cast<uint8_t*>(&info);
     for (size_t i = 0; i < sizeof(Record); ++i) bytes[i] = detail::TestByte(nOffset + i);

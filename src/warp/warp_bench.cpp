@@ -26,9 +26,8 @@ void Apply(benchmark::State& state, MVRECT moved) {
     }
     const bench::Picture source, destination;
     const PixelBuffer in = BufferOf(source.View()), out = BufferOf(destination.View());
-    bench::Measure(state, 24'000'000, [&] {
-        CWarpingHandler().ApplyWarp({in, 0, 0, 6000, 4000}, out, field, in.Rect());
-    });
+    bench::Measure(state, 24'000'000,
+                   [&] { CWarpingHandler().ApplyWarp({in, 0, 0, 6000, 4000}, out, field, in.Rect()); });
 
     const double rx = 1499 / 5999.0, ry = 999 / 3999.0;
     const WarpVector v = SampleField(field, 3000 * rx, 2000 * ry);
@@ -74,9 +73,8 @@ void Rebuild(benchmark::State& state) {
 BENCHMARK(Rebuild)->Name("Liquify/rebuild")->Arg(1)->Arg(8)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void MeshField(benchmark::State& state) {
-    MeasureField(state, [] {
-        return SelectedWarp{{.mesh = std::make_shared<CMeshData>(CMeshData{0, BentGrid()})}};
-    });
+    MeasureField(
+        state, [] { return SelectedWarp{{.mesh = std::make_shared<CMeshData>(CMeshData{0, BentGrid()})}}; });
 }
 BENCHMARK(MeshField)->Name("Mesh/field")->Arg(1)->Arg(8)->UseManualTime()->Unit(benchmark::kMillisecond);
 

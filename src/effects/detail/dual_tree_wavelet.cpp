@@ -113,7 +113,7 @@ void SynthesiseLater(std::span<const float> bands, std::span<float> line, bool b
 
 // Calls mix(a, b) for the values at each place of trees 0 and 3, and of trees 1 and 2.
 template <class T, class Mix>
-void MixTrees(CDTCWTCoef& coef, WaveletPlane<T> CDTCWTPlane::*plane, Mix mix) {
+void MixTrees(CDTCWTCoef& coef, WaveletPlane<T> CDTCWTPlane::* plane, Mix mix) {
     for (size_t tree = 0; tree < 2; ++tree) {
         std::vector<T>&a = (coef[tree].*plane).values, &b = (coef[3 - tree].*plane).values;
         for (size_t i = 0; i < a.size(); ++i) mix(a[i], b[i]);

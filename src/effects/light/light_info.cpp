@@ -129,9 +129,8 @@ HRESULT CLightInfo::FindValley(const PixelBuffer& pixelBufferIn, const CLightInf
     const platform::Pages histogram(kSamples * sizeof(uint32_t));
     CHECK_ALLOC(histogram);
     const std::span grey(histogram.Data<uint32_t>(), kSamples);
-    ForEachPixel(pixelBufferIn, [grey](const uint16_t* pixel) {
-        ++grey[std::max({pixel[0], pixel[1], pixel[2]})];
-    });
+    ForEachPixel(pixelBufferIn,
+                 [grey](const uint16_t* pixel) { ++grey[std::max({pixel[0], pixel[1], pixel[2]})]; });
 
     // The level of the largest sample is the largest level, so the pixels need not be counted again. Only the
     // curves of version 8 decode their bins.

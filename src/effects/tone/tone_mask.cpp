@@ -81,7 +81,7 @@ HRESULT CMaskToneAdjuster::AdjustMaskTone(const PixelBuffer& input, const PixelB
     CHECK_HR(CheckMasks(masks, entries.size(), input));
     if (input.eColorSpace == SRGB_SPACE) return AdjustInSRGB(input, output, masks, entries);
     CHECK_HR(NeedsWorkingSpace(input));
-    const auto slider = [&](const ShiftCurves& curves, int32_t CToneSetting::*amount) {
+    const auto slider = [&](const ShiftCurves& curves, int32_t CToneSetting::* amount) {
         const auto shift = [&](const CToneSetting& entry) { return entry.*amount * ShiftCurves::kUnit; };
         return ShiftedSlider{curves, {masks, entries, shift, ShareRounding::TowardsZero}};
     };
