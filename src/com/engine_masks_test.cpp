@@ -3,6 +3,7 @@
 
 #include "com/engine_testing.h"
 #include "runtime/kernel_testing.h"
+#include "runtime/memory_testing.h"
 
 namespace pixora::testing {
 namespace {
@@ -125,6 +126,28 @@ TEST_F(EngineMasks, BadRecordsLeaveNothing) {
     EXPECT_TRUE(Picture() == before);
     HostPixels output(kWidth, kHeight);
     EXPECT_EQ(E_INVALIDARG, Render(output, {MASK_TYPE_RAW, 5}));
+}
+
+TEST_F(EngineMasks, AStrokeWithoutMemoryStandsNowhere) {
+    const auto send = [&](int32_t nMaskID) {
+        return Send(MASK_TYPE_BRUSH, BrushMaskInfo{nMaskID},
+                    {{nMaskID, 100, 200, 20, 30, 20}, {nMaskID, 180, 200, 20, 30, 20}});
+    };
+    const auto shown = [&](int32_t nMaskID) {
+        HostPixels output(kWidth, kHeight);
+        EXPECT_EQ(S_OK, Render(output, {MASK_TYPE_BRUSH, nMaskID}));
+        return output.pixels;
+    };
+    int32_t nMaskID = 10;
+    send(nMaskID);
+    const auto expected = shown(nMaskID);
+    RefuseEachAllocation([&](Refusal& refusal) {
+        ++nMaskID;
+        if (FAILED(refusal.During([&] { return send(nMaskID); }))) {
+            EXPECT_EQ(S_OK, send(nMaskID));
+        }
+        EXPECT_TRUE(shown(nMaskID) == expected);
+    });
 }
 
 TEST_F(EngineMasks, ARenderWithoutItsMaskWritesNothing) {

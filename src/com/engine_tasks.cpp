@@ -129,8 +129,7 @@ HRESULT CPixora::PushTask(const TrTaskInfo* pTaskInfo) {
         const HRESULT hr = m_fnSourceFilter(*pTaskInfo, vecPtrTaskInfos, vecPtrInfoTasks);
         if (hr != S_OK) return hr == S_FALSE ? E_INVALIDARG : hr;
         const std::lock_guard lock(m_csState);
-        for (auto& ptrTaskInfo : vecPtrTaskInfos) CHECK_HR(m_TaskManager.AddTask(std::move(ptrTaskInfo)));
-        return S_OK;
+        return m_TaskManager.AddTasks(vecPtrTaskInfos);
     });
 }
 

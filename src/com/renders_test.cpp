@@ -203,6 +203,36 @@ TEST(Renders, AfterAnyRefusedAllocationTheNextOneIsRight) {
     });
 }
 
+TEST(Renders, AnEditWithoutMemoryWasNeverPushed) {
+    const HostPixels photo = Noise(40, 30);
+    const auto push = [](Session& session, TaskID task) {
+        // A second spot would cover more.
+        session.edits.spotSetting = {
+            .nSrcX = 10, .nSrcY = 10, .nDstX = 25, .nDstY = 15, .nRadius = 6, .nOpacity = 50};
+        session.edits.liquifySetting.nWarpMaskID = 3;
+        session.edits.eTaskID = task;
+        return session.engine->Image_PushTask(0, 0, &session.edits);
+    };
+    for (const TaskID task : {TASK_SPOT_REMOVE, TASK_LIQUIFY}) {
+        for (const bool bAgain : {true, false}) {
+            HostPixels expected(40, 30);
+            Session undisturbed(photo);
+            if (bAgain) push(undisturbed, task);
+            ASSERT_EQ(S_OK, undisturbed.Render(expected));
+            testing::RefuseEachAllocation([&](testing::Refusal& refusal) {
+                Session session(photo);
+                const HRESULT hr = refusal.During([&] { return push(session, task); });
+                if (FAILED(hr) && bAgain) {
+                    EXPECT_EQ(S_OK, push(session, task));
+                }
+                HostPixels result(40, 30);
+                EXPECT_EQ(S_OK, session.Render(result));
+                EXPECT_TRUE(result.pixels == expected.pixels || (SUCCEEDED(hr) && !bAgain));
+            });
+        }
+    }
+}
+
 TEST(Renders, EffectDataIsMadeAnewForAnotherWorkingSpace) {
     const HostPixels photo = Noise(24, 20);
     Session used(photo), fresh(photo);

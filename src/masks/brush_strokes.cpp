@@ -13,14 +13,6 @@ namespace {
 
 // ---- Strokes ----
 
-void Place(const BrushPoint& dab, BrushInfo& brush) {
-    brush.vecSrcPoints.push_back(dab);
-    brush.revision = NewRevision();
-    if (!dab.bColorAware) return;
-    brush.nColourAwareEnd = brush.vecSrcPoints.size();
-    brush.coloured = brush.revision;
-}
-
 // Narrows first..last to the steps that end no further than `margin` beside 0..size.
 void KeepNear(double from, double step, double size, double margin, double& first, double& last) {
     const double below = -margin - from, above = size + margin - from;
@@ -35,7 +27,7 @@ void KeepNear(double from, double step, double size, double margin, double& firs
 
 // The host's point itself is a dab only where it starts a stroke. What is left of the way to it, less than a
 // step, counts for the next point.
-void AddStrokePoint(const BrushPointInfo& point, const RecordTarget& target, BrushInfo& brush) {
+void AddStrokePoint(const BrushPointInfo& point, const RecordTarget& target, BrushAddition& stroke) {
     const auto scaled = [&](int32_t nValue) { return target.Scaled(static_cast<float>(nValue)); };
     BrushPoint dab{
         {scaled(point.nX), scaled(point.nY), scaled(point.nInnerRadius), scaled(point.nOuterRadius)},
@@ -43,13 +35,13 @@ void AddStrokePoint(const BrushPointInfo& point, const RecordTarget& target, Bru
         point.bColorAware != 0,
         point.bErase != 0};
     const bool bValid = IsVisible(dab) && point.nFlow >= 0 && point.nFlow <= 100;
-    if (point.bStrokeStart || !brush.last) {
-        if (bValid) Place(dab, brush);
-        brush.last = dab;
+    if (point.bStrokeStart || !stroke.last) {
+        if (bValid) stroke.dabs.push_back(dab);
+        stroke.last = dab;
         return;
     }
 
-    const Dab from = *brush.last;
+    const Dab from = *stroke.last;
     const float spacing = 0.5f * dab.fInnerRadius, dx = dab.fX - from.fX, dy = dab.fY - from.fY;
     const float distance = std::sqrt(dx * dx + dy * dy), steps = std::trunc(distance / spacing);
     if (!(steps >= 1.0f) || !std::isfinite(steps)) return;
@@ -66,10 +58,10 @@ void AddStrokePoint(const BrushPointInfo& point, const RecordTarget& target, Bru
     KeepNear(from.fY, stepY, target.nHeight, margin, first, last);
     for (int64_t i = 0; static_cast<double>(i) <= last - first; ++i) {
         moveTo(first + static_cast<double>(i));
-        Place(dab, brush);
+        stroke.dabs.push_back(dab);
     }
     moveTo(steps);
-    brush.last = dab;
+    stroke.last = dab;
 }
 
 // ---- Renders ----
@@ -95,6 +87,11 @@ void SetInverse(BrushInfo& brush, std::optional<bool> BrushInfo::* whose, std::o
     if (look() != before) brush.Restart();
 }
 
+// Twice the room where there is too little, so that a long stroke is not copied for each of its points.
+void MakeRoom(size_t nMore, std::vector<BrushPoint>& dabs) {
+    if (dabs.capacity() - dabs.size() < nMore) dabs.reserve(dabs.size() + std::max(dabs.size(), nMore));
+}
+
 // The unedited picture with its spots healed; black outside.
 std::array<uint16_t, 3> ColourUnder(const Dab& dab, const MaskRender& render) {
     const HostRows& picture = render.source.picture;
@@ -118,26 +115,51 @@ BrushPoint AsDrawn(BrushPoint dab, const MaskRender& render) {
 // ---- The host's records ----
 
 HRESULT CBrushInfoContainer::Add(const BaseMaskInfo& record, const RecordTarget& target) {
-    AddPoints(record.pBrushPoints, record.nBrushPointCount, target);
-    for (const BrushMaskInfo& entry : EntriesOf<BrushMaskInfo>(record)) {
-        DbgLog("[MaskInfo] Brush Mask ID: (%d)", entry.nMaskID);
-        SetInverse(m_brushes[entry.nMaskID], &BrushInfo::hostInverse, entry.bInverse != 0);
-    }
+    Take(Prepare(record, target));
     return S_OK;
 }
 
 HRESULT CBrushInfoContainer::AddEffectInfo(const EffectInfo& effectInfo, const RecordTarget& target) {
-    if (effectInfo.effectID == TASK_BRUSH) {
-        AddPoints(&effectInfo.brushPoint, 1, target);
-    } else {
-        AddPoints(effectInfo.brushPoints.pPoints, effectInfo.brushPoints.nCount, target);
-    }
+    const BrushPointList one{&effectInfo.brushPoint, 1};
+    Take(Prepare(effectInfo.effectID == TASK_BRUSH ? one : effectInfo.brushPoints, {}, target));
     return S_OK;
 }
 
-void CBrushInfoContainer::AddPoints(const BrushPointInfo* pPoints, int32_t nCount,
-                                    const RecordTarget& target) {
-    for (int32_t i = 0; i < nCount; ++i) AddStrokePoint(pPoints[i], target, m_brushes[pPoints[i].nMaskID]);
+BrushAdditions CBrushInfoContainer::Prepare(const BaseMaskInfo& record, const RecordTarget& target) {
+    return Prepare({record.pBrushPoints, record.nBrushPointCount}, EntriesOf<BrushMaskInfo>(record), target);
+}
+
+BrushAdditions CBrushInfoContainer::Prepare(const BrushPointList& points,
+                                            std::span<const BrushMaskInfo> entries,
+                                            const RecordTarget& target) {
+    BrushAdditions additions;
+    const auto additionTo = [&](int32_t nMaskID) -> BrushAddition& {
+        return additions.try_emplace(nMaskID, GetBrushInfo(nMaskID).last).first->second;
+    };
+    for (int32_t i = 0; i < points.nCount; ++i)
+        AddStrokePoint(points.pPoints[i], target, additionTo(points.pPoints[i].nMaskID));
+    for (const BrushMaskInfo& entry : entries) {
+        DbgLog("[MaskInfo] Brush Mask ID: (%d)", entry.nMaskID);
+        additionTo(entry.nMaskID).hostInverse = entry.bInverse != 0;
+    }
+    for (const auto& [nMaskID, addition] : additions)
+        MakeRoom(addition.dabs.size(), m_brushes[nMaskID].vecSrcPoints);
+    return additions;
+}
+
+void CBrushInfoContainer::Take(const BrushAdditions& additions) noexcept {
+    for (const auto& [nMaskID, addition] : additions) {
+        BrushInfo& brush = m_brushes.at(nMaskID);
+        brush.last = addition.last;
+        if (!addition.dabs.empty()) brush.revision = NewRevision();
+        for (const BrushPoint& dab : addition.dabs) {
+            brush.vecSrcPoints.push_back(dab);
+            if (!dab.bColorAware) continue;
+            brush.nColourAwareEnd = brush.vecSrcPoints.size();
+            brush.coloured = brush.revision;
+        }
+        if (addition.hostInverse) SetInverse(brush, &BrushInfo::hostInverse, addition.hostInverse);
+    }
 }
 
 HRESULT CBrushInfoContainer::Clear(const BaseMaskClearInfo& record) {

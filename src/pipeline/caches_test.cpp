@@ -113,6 +113,25 @@ TEST_F(CachesTest, CancelledSnapshotIsNoSnapshot) {
     Render();
 }
 
+TEST_F(CachesTest, ASnapshotWithoutMemoryIsNoSnapshot) {
+    Use(RUN_CACHE_IMAGE);
+    m_studio.Image().SetPixelsPerBlock(kWidth * kHeight);
+    m_studio.Push(Make(kInPlace3, 1));
+    const ROI part{0, 0, kWidth, 30};
+    for (int granted = 0; granted < 4; ++granted) {
+        for (const ROI& region : {part, part, part, ROI{}}) {
+            Change(kOwnOutput1);
+            Render(region);
+        }
+        Change(kOwnOutput1);
+        platform::FailPagesAfter(granted);
+        m_studio.Render(HostPicture(kWidth, kHeight, PF_BGRA32, SRGB_SPACE));
+        platform::FailPagesAfter(-1);
+        Change(kOwnOutput1);
+        Render(part);
+    }
+}
+
 TEST_F(CachesTest, DataLastsUntilItsInputChanges) {
     constexpr TaskID kCached = kInPlace2;
     for (const TaskID task : {kInPlace3, kCached, kOwnOutput1}) m_studio.Push(Make(task, 1));

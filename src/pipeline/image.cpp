@@ -19,13 +19,16 @@ CImage::CImage(const ImageProperty& property, WorkingPicture picture, float fRat
 HRESULT CImage::PushTasks(const TaskList& tasks, const TaskList& infoTasks) {
     std::lock_guard lock(m_lock);
     const Scale scale(m_renderer.Source().fHostScale);
+    TaskList allTasks = m_ptrTaskInfos, allInfoTasks = m_infoTasks;  // half an edit would be a wrong one
     for (const auto& task : tasks) {
         if (scale.HostPixels() != 1.0f) task->ScaleBy(scale);
-        AddOrReplaceTask(task, m_ptrTaskInfos);
-        SortTasks(m_ptrTaskInfos);
+        AddOrReplaceTask(task, allTasks);
+        SortTasks(allTasks);
         DbgLog("PushTask: (%s)", GetTaskName(task->eTaskID).c_str());
     }
-    for (const auto& task : infoTasks) AddOrReplaceTask(task, m_infoTasks);
+    for (const auto& task : infoTasks) AddOrReplaceTask(task, allInfoTasks);
+    m_ptrTaskInfos.swap(allTasks);
+    m_infoTasks.swap(allInfoTasks);
     return S_OK;
 }
 

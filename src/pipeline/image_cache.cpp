@@ -100,6 +100,7 @@ HRESULT CImageCacheManager::CacheBlock(const PixelBuffer& picture, const MVRECT&
     CHECK_PTR(pImageCache);
     Block& kept = (*pImageCache)[index];
     kept.bValid = false;
+    kept.rectPicture = {};  // what stands there counts for no region, should memory run out
     CHECK_HR(CreateScratchBuffer(picture.nWidth, picture.nHeight, 4, kept.picture, picture.nColorDepth,
                                  picture.nChannelBoundary));
     kept.picture.eColorSpace = picture.eColorSpace;

@@ -1,4 +1,5 @@
 // The way of the host's mask records to those who keep them.
+#include "masks/brush_strokes.h"
 #include "pipeline/all_masks.h"
 #include "pipeline/master_image.h"
 #include "runtime/check.h"
@@ -12,6 +13,10 @@ RecordTarget TargetOf(const SourceInfo& source) {
 
 RecordStore& StoreOf(const MaskKind& kind, Renderer& renderer) {
     return kind.store(renderer.Services().buffer);
+}
+
+CBrushInfoContainer& BrushesIn(Renderer& renderer) {
+    return renderer.Services().buffer.Get<CBrushInfoContainer>();
 }
 
 // Answers clear(store) and gives back the memory of what that has taken away.
@@ -47,8 +52,20 @@ HRESULT CMasterImage::AddEffectInfo(int32_t nBufferID, const BaseMaskInfo& maskI
         return StoreOf(*pKind, renderer).Add(maskInfo, TargetOf(renderer.Source()));
     };
     return pImage->WithRenderer([&](Renderer& renderer, const RenderRequest&) -> HRESULT {
-        CHECK_HR(add(renderer));
-        return pKind->eHome == RecordHome::Buffer ? S_OK : m_information.WithRenderer(add);
+        if (pKind->eHome == RecordHome::Buffer) return add(renderer);
+        if (maskInfo.effectID != MASK_TYPE_BRUSH) {
+            CHECK_HR(m_information.WithRenderer(add));
+            return add(renderer);
+        }
+        // Other records replace the earlier ones, but strokes add up: those that a host sends again after a
+        // failure must not stand anywhere yet.
+        const BrushAdditions additions = BrushesIn(renderer).Prepare(maskInfo, TargetOf(renderer.Source()));
+        m_information.WithRenderer([&](Renderer& information) {
+            CBrushInfoContainer& brushes = BrushesIn(information);
+            brushes.Take(brushes.Prepare(maskInfo, TargetOf(information.Source())));
+        });
+        BrushesIn(renderer).Take(additions);
+        return S_OK;
     });
 }
 

@@ -73,8 +73,8 @@ void SortTasks(TaskList& tasks) {
     });
 }
 
-HRESULT CTaskManager::AddTask(std::shared_ptr<CBaseTaskInfo> ptrTask) {
-    m_ptrTaskInfos.push_back(std::move(ptrTask));
+HRESULT CTaskManager::AddTasks(const TaskList& tasks) {
+    m_ptrTaskInfos.insert(m_ptrTaskInfos.end(), tasks.begin(), tasks.end());
     return S_OK;
 }
 

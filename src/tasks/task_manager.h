@@ -33,7 +33,7 @@ void SortTasks(TaskList& tasks);
 // A task list as the host edits it.
 class CTaskManager {
 public:
-    HRESULT AddTask(std::shared_ptr<CBaseTaskInfo> ptrTask);
+    HRESULT AddTasks(const TaskList& tasks);  // all or none
 
     // Takes the last task out. An empty list succeeds too and leaves ptrTask as it was.
     HRESULT PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask);

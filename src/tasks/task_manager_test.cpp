@@ -141,7 +141,7 @@ TEST(TaskManager, EditsItsList) {
     std::shared_ptr<CBaseTaskInfo> task;
     EXPECT_EQ(manager.PopTask(task), S_OK);
     EXPECT_EQ(task, nullptr);
-    for (const auto& ptrTask : List({1, 2, 3, 4, 5})) EXPECT_EQ(manager.AddTask(ptrTask), S_OK);
+    EXPECT_EQ(manager.AddTasks(List({1, 2, 3, 4, 5})), S_OK);
 
     for (const auto& [begin, end] : {std::pair{3u, 3u}, {4u, 2u}, {3u, 7u}, {0u, UINT32_MAX}}) {
         EXPECT_EQ(manager.EraseTask(begin, end), S_FALSE) << begin << ' ' << end;
