@@ -87,10 +87,13 @@ HRESULT CPixora::UnregisterImageRatio(int32_t lImageID, int32_t lBufferID) {
 HRESULT CPixora::ReleaseImage(int32_t lImageID) {
     return HostCall(this, __func__, lImageID).Run([&]() -> HRESULT {
         const std::lock_guard engineLock(m_csLock);
-        decltype(m_mapImage)::node_type released;  // ends before the engine lock is given back
-        const std::lock_guard lock(m_csState);
-        released = m_mapImage.extract(lImageID);
-        if (!released.empty()) return S_OK;
+        std::unique_lock lock(m_csState);
+        const auto released = m_mapImage.extract(lImageID);  // ends before the engine lock is given back
+        lock.unlock();
+        if (!released.empty()) {
+            released.mapped()->UnregisterAll();
+            return S_OK;
+        }
         DbgLog("Release image fail, cannot find image (0x%.8x)!", static_cast<uint32_t>(lImageID));
         return E_INVALIDARG;
     });
@@ -100,8 +103,10 @@ HRESULT CPixora::ReleaseAllImage() {
     return HostCall(this, __func__).Run([&]() -> HRESULT {
         const std::lock_guard engineLock(m_csLock);
         decltype(m_mapImage) released;
-        const std::lock_guard lock(m_csState);
+        std::unique_lock lock(m_csState);
         released.swap(m_mapImage);
+        lock.unlock();
+        for (const auto& entry : released) entry.second->UnregisterAll();
         return S_OK;
     });
 }

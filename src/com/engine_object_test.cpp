@@ -1,5 +1,7 @@
 #include "com/engine_object.h"
 
+#include <unistd.h>
+
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -8,6 +10,7 @@
 #include <thread>
 
 #include "com/selection_testing.h"
+#include "pipeline/master_image.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -282,6 +285,46 @@ TEST_F(EngineObject, PixelsAreTheHostsOnceTheyAreUnregistered) {
         m_pEngine->ReleaseImage(1);
     }
 }
+
+TEST_F(EngineObject, WhoWaitsForABufferThatLeavesIsRefused) {
+    const HostPixels picture(8, 6, 10);
+    const std::function<HRESULT()> kCloses[] = {[&] { return m_pEngine->UnregisterImageRatio(1, 1); },
+                                                [&] { return m_pEngine->ReleaseImage(1); },
+                                                [&] { return m_pEngine->ReleaseAllImage(); }};
+    for (const auto& close : kCloses) {
+        Register(picture);
+        const auto pMasterImage = static_cast<CPixora&>(*m_pEngine).FindImage(1);
+        const auto pImage = pMasterImage->GetImage(1);  // as a call has it that waits for a render
+        EXPECT_EQ(close(), S_OK);
+        EXPECT_EQ(pImage->WithRenderer([](Renderer&, const RenderRequest&) { return S_OK; }), E_INVALIDARG);
+        EXPECT_EQ(pImage->ClearTask(), E_INVALIDARG);
+        m_pEngine->ReleaseAllImage();
+    }
+}
+
+// The child has neither the thread that renders nor those that wait for it.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+TEST_F(EngineObject, AForkedChildReleasesWhatOthersWaitFor) {
+    GTEST_FLAG_SET(death_test_style, "fast");
+    const HostPixels picture(300, 200, 10);
+    Register(picture);
+    std::atomic<bool> bStop = false;
+    std::vector<std::jthread> hosts;
+    for (int i = 0; i < 3; ++i) {
+        hosts.emplace_back([&] {
+            HostPixels output(300, 200);
+            while (!bStop) Render(output);
+        });
+    }
+    const auto release = [&] {
+        alarm(20);  // in place of a child that waits for ever
+        m_pEngine->Release();
+        std::_Exit(0);
+    };
+    for (int i = 0; i < 20; ++i) EXPECT_EXIT(release(), ::testing::ExitedWithCode(0), "");
+    bStop = true;
+}
+#endif
 
 TEST_F(EngineObject, TheProcessMayEndDuringARender) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");

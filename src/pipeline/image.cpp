@@ -17,47 +17,52 @@ CImage::CImage(const ImageProperty& property, WorkingPicture picture, float fRat
 // ---- Edits ----
 
 HRESULT CImage::PushTasks(const TaskList& tasks, const TaskList& infoTasks) {
-    std::lock_guard lock(m_lock);
-    const Scale scale(m_renderer.Source().fHostScale);
-    TaskList allTasks = m_ptrTaskInfos, allInfoTasks = m_infoTasks;  // half an edit would be a wrong one
-    for (const auto& task : tasks) {
-        if (scale.HostPixels() != 1.0f) task->ScaleBy(scale);
-        AddOrReplaceTask(task, allTasks);
-        SortTasks(allTasks);
-        DbgLog("PushTask: (%s)", GetTaskName(task->eTaskID).c_str());
-    }
-    for (const auto& task : infoTasks) AddOrReplaceTask(task, allInfoTasks);
-    m_ptrTaskInfos.swap(allTasks);
-    m_infoTasks.swap(allInfoTasks);
-    return S_OK;
+    return WhileOpen([&] {
+        const Scale scale(m_renderer.Source().fHostScale);
+        TaskList allTasks = m_ptrTaskInfos, allInfoTasks = m_infoTasks;  // half an edit would be a wrong one
+        for (const auto& task : tasks) {
+            if (scale.HostPixels() != 1.0f) task->ScaleBy(scale);
+            AddOrReplaceTask(task, allTasks);
+            SortTasks(allTasks);
+            DbgLog("PushTask: (%s)", GetTaskName(task->eTaskID).c_str());
+        }
+        for (const auto& task : infoTasks) AddOrReplaceTask(task, allInfoTasks);
+        m_ptrTaskInfos.swap(allTasks);
+        m_infoTasks.swap(allInfoTasks);
+        return S_OK;
+    });
 }
 
 HRESULT CImage::PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask) {
-    std::lock_guard lock(m_lock);
-    const HRESULT hr = CTaskManager::PopTask(ptrTask);
-    m_renderer.Factory().Table().DropUnlinked(m_infoTasks, m_ptrTaskInfos);
-    m_settingsOfHost.Keep(ptrTask);
-    return hr;
+    return WhileOpen([&] {
+        const HRESULT hr = CTaskManager::PopTask(ptrTask);
+        m_renderer.Factory().Table().DropUnlinked(m_infoTasks, m_ptrTaskInfos);
+        m_settingsOfHost.Keep(ptrTask);
+        return hr;
+    });
 }
 
 HRESULT CImage::GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask) {
-    std::lock_guard lock(m_lock);
-    const HRESULT hr = CTaskManager::GetTask(index, ptrTask);
-    m_settingsOfHost.Keep(ptrTask);
-    return hr;
+    return WhileOpen([&] {
+        const HRESULT hr = CTaskManager::GetTask(index, ptrTask);
+        m_settingsOfHost.Keep(ptrTask);
+        return hr;
+    });
 }
 
 HRESULT CImage::EraseTask(uint32_t beginIndex, uint32_t endIndex) {
-    std::lock_guard lock(m_lock);
-    const HRESULT hr = CTaskManager::EraseTask(beginIndex, endIndex);
-    m_renderer.Factory().Table().DropUnlinked(m_infoTasks, m_ptrTaskInfos);
-    return hr;
+    return WhileOpen([&] {
+        const HRESULT hr = CTaskManager::EraseTask(beginIndex, endIndex);
+        m_renderer.Factory().Table().DropUnlinked(m_infoTasks, m_ptrTaskInfos);
+        return hr;
+    });
 }
 
 HRESULT CImage::ClearTask() {
-    std::lock_guard lock(m_lock);
-    m_infoTasks.clear();
-    return CTaskManager::ClearTask();
+    return WhileOpen([&] {
+        m_infoTasks.clear();
+        return CTaskManager::ClearTask();
+    });
 }
 
 HRESULT CImage::ApplyProperty(const PropertyBlock& values) {
@@ -77,6 +82,11 @@ void CImage::SetPixelsPerBlock(int64_t nPixels) {
     m_renderer.SetPixelsPerBlock(nPixels);
 }
 
+void CImage::Close() {
+    std::lock_guard lock(m_lock);
+    m_bClosed = true;
+}
+
 // ---- Renders ----
 
 HRESULT CImage::StartRunAllTask() {
@@ -90,12 +100,13 @@ HRESULT CImage::CancelRunAllTask() {
 }
 
 HRESULT CImage::RunAllTask(const ROI& region) {
-    std::lock_guard lock(m_lock);
-    bool bRefused = true;
-    const HRESULT hr = Guarded([&] { return m_renderer.Render(HostRequest(region), &bRefused); });
-    if (!bRefused) std::erase_if(m_ptrTaskInfos, [](const auto& task) { return IsOneShot(*task); });
-    std::erase_if(m_ptrTaskInfos, [](const auto& task) { return IsFaceTaskInfo(*task); });
-    return FAILED(hr) && m_renderer.Properties()[RUN_OPENCL] ? PIXORA_E_OPENCL : hr;
+    return WhileOpen([&] {
+        bool bRefused = true;
+        const HRESULT hr = Guarded([&] { return m_renderer.Render(HostRequest(region), &bRefused); });
+        if (!bRefused) std::erase_if(m_ptrTaskInfos, [](const auto& task) { return IsOneShot(*task); });
+        std::erase_if(m_ptrTaskInfos, [](const auto& task) { return IsFaceTaskInfo(*task); });
+        return FAILED(hr) && m_renderer.Properties()[RUN_OPENCL] ? PIXORA_E_OPENCL : hr;
+    });
 }
 
 RenderRequest CImage::HostRequest(const ROI& region) const {

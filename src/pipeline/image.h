@@ -8,12 +8,14 @@
 #include "pipeline/image_property.h"
 #include "pipeline/renderer.h"
 #include "pipeline/working_picture.h"
+#include "runtime/sync.h"
 #include "tasks/settings_of_host.h"
 #include "tasks/task_manager.h"
 
 namespace pixora {
 
-// One buffer of a picture with its edits. All calls wait for a running render, except those for cancelling.
+// One buffer of a picture with its edits. All calls wait for a running render, except those for cancelling,
+// and answer E_INVALIDARG once the buffer is closed.
 class CImage : private CTaskManager {
 public:
     // The buffer is fRatio of the size of the host's picture.
@@ -43,6 +45,9 @@ public:
     // Larger regions are cut into blocks.
     void SetPixelsPerBlock(int64_t nPixels);
 
+    // Behind this call nobody reads the host's pixels any more, whoever still has the object.
+    void Close();
+
     // ---- Renders ----
 
     HRESULT StartRunAllTask();   // takes a cancel back
@@ -57,14 +62,19 @@ public:
     // is that of a render of the edits as they stand; work may change it and render it.
     template <class Work>
     HRESULT WithRenderer(Work work) {
-        const std::lock_guard lock(m_lock);
-        return work(m_renderer, HostRequest({}));
+        return WhileOpen([&] { return work(m_renderer, HostRequest({})); });
     }
 
 private:
+    template <class Work>
+    HRESULT WhileOpen(Work work) {
+        const std::lock_guard lock(m_lock);
+        return m_bClosed ? E_INVALIDARG : work();
+    }
     RenderRequest HostRequest(const ROI& region) const;
 
-    mutable std::mutex m_lock;  // held by renders and by all that changes what they read
+    CriticalSectionObj m_lock;  // held by renders and by all that changes what they read
+    bool m_bClosed = false;
     std::atomic<bool> m_bCancelled{false};
 
     const WorkingPicture m_picture;

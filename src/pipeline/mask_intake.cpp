@@ -72,8 +72,9 @@ HRESULT CMasterImage::AddEffectInfo(int32_t nBufferID, const BaseMaskInfo& maskI
 HRESULT CImage::AddEffectInfo(const EffectInfo& effectInfo) {
     const MaskKind* pKind = FindMaskKindOfTool(effectInfo.effectID);
     if (!pKind) return S_OK;
-    const std::lock_guard lock(m_lock);
-    return StoreOf(*pKind, m_renderer).AddEffectInfo(effectInfo, TargetOf(m_renderer.Source()));
+    return WithRenderer([&](Renderer& renderer, const RenderRequest&) {
+        return StoreOf(*pKind, renderer).AddEffectInfo(effectInfo, TargetOf(renderer.Source()));
+    });
 }
 
 HRESULT CMasterImage::ClearEffectInfo(int32_t nBufferID, int32_t effectID, const void* pParam) {

@@ -25,13 +25,20 @@ HRESULT CMasterImage::RegisterRatio(int32_t nBufferID, float fRatio, const HostR
 }
 
 HRESULT CMasterImage::UnregisterRatio(int32_t nBufferID) {
-    std::shared_ptr<CImage> image;  // ends after the lock is given back
-    std::lock_guard lock(m_csImage);
-    const auto found = m_mapBufferImage.find(nBufferID);
-    if (found == m_mapBufferImage.end()) return E_FAIL;
-    image = std::move(found->second);
-    m_mapBufferImage.erase(found);
+    std::unique_lock lock(m_csImage);
+    const auto removed = m_mapBufferImage.extract(nBufferID);
+    lock.unlock();
+    if (removed.empty()) return E_FAIL;
+    removed.mapped()->Close();
     return S_OK;
+}
+
+void CMasterImage::UnregisterAll() {
+    decltype(m_mapBufferImage) removed;
+    std::unique_lock lock(m_csImage);
+    removed.swap(m_mapBufferImage);
+    lock.unlock();
+    for (const auto& entry : removed) entry.second->Close();
 }
 
 std::shared_ptr<CImage> CMasterImage::GetImage(int32_t nBufferID) const {

@@ -25,9 +25,12 @@ public:
     // above 0 and for rows apart where the picture has them in one block or the reverse, E_FAIL for an
     // identifier that is taken. A failure leaves nothing behind.
     HRESULT RegisterRatio(int32_t nBufferID, float fRatio, const HostRows& buffer);
+    // Behind both, nobody reads the pixels of the buffers any more.
     HRESULT UnregisterRatio(int32_t nBufferID);  // E_FAIL: no such buffer
+    void UnregisterAll();
 
-    // Null for an unknown buffer. Who holds an image may use it even if its buffer is unregistered.
+    // Null for an unknown buffer. While the picture lives, so does what this answers: a buffer that is
+    // unregistered meanwhile is closed.
     std::shared_ptr<CImage> GetImage(int32_t nBufferID) const;
     std::vector<std::shared_ptr<CImage>> AllImages() const;
 
