@@ -201,6 +201,14 @@ const BrushInfo& CBrushInfoContainer::GetBrushInfo(int32_t nMaskID) const {
     return found == m_brushes.end() ? m_neverSent : found->second;
 }
 
+std::set<int32_t> CBrushInfoContainer::SentMasks() const {
+    std::set<int32_t> sent;
+    for (const auto& [nMaskID, brush] : m_brushes) {
+        if (brush.hostInverse || !brush.vecSrcPoints.empty()) sent.insert(nMaskID);
+    }
+    return sent;
+}
+
 bool CBrushInfoContainer::Knows(const MaskName& name, const TaskList& tasks) const {
     return GetBrushInfo(name.nMaskID).hostInverse || InversesOfTasks(tasks).contains(name.nMaskID);
 }

@@ -65,6 +65,9 @@ public:
         return WhileOpen([&] { return work(m_renderer, HostRequest({})); });
     }
 
+    // Keeps all other threads waiting. Several buffers are held only under the engine object's lock.
+    std::unique_lock<CriticalSectionObj> Hold() { return std::unique_lock(m_lock); }
+
 private:
     template <class Work>
     HRESULT WhileOpen(Work work) {

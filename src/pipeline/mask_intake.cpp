@@ -19,6 +19,21 @@ CBrushInfoContainer& BrushesIn(Renderer& renderer) {
     return renderer.Services().buffer.Get<CBrushInfoContainer>();
 }
 
+// The brush masks that a buffer has, or that its tasks name.
+std::set<int32_t> BrushesOf(CImage& image) {
+    std::set<int32_t> brushes;
+    image.WithRenderer([&](Renderer& renderer, const RenderRequest& edits) {
+        brushes = BrushesIn(renderer).SentMasks();
+        for (const MaskSet& masks : {NamedMasks(edits), renderer.Masks().LastNamed()}) {
+            for (const MaskRef& mask : masks) {
+                if (mask.nMaskType == MASK_TYPE_BRUSH) brushes.insert(mask.nMaskID);
+            }
+        }
+        return S_OK;
+    });
+    return brushes;
+}
+
 // Answers clear(store) and gives back the memory of what that has taken away.
 template <class Clear>
 HRESULT ClearIn(Renderer& renderer, const MaskKind& kind, Clear clear) {
@@ -118,25 +133,26 @@ HRESULT CMasterImage::ClearAllEffectInfo(int32_t nBufferID) {
     });
 }
 
-// Behind a render and outside its lock, since this looks at the lists of the other buffers.
-void CMasterImage::ForgetInInformation(CImage& rendered) {
-    MaskSet forgotten;
-    rendered.WithRenderer([&](Renderer& renderer, const RenderRequest&) {
-        forgotten = renderer.Masks().TakeForgotten();
-        return S_OK;
-    });
-    if (forgotten.empty()) return;
-    for (const auto& image : AllImages()) {
-        image->WithRenderer([&](Renderer& renderer, const RenderRequest& request) {
-            for (const MaskRef& mask : NamedMasks(request)) forgotten.erase(mask);
-            for (const MaskRef& mask : renderer.Masks().LastNamed()) forgotten.erase(mask);
-            return S_OK;
-        });
+// The information image keeps a stroke while a buffer has its mask or names it. A failure leaves strokes to
+// the next call.
+HRESULT CMasterImage::ForgetUnusedStrokes() {
+    const auto isThereAny = [](Renderer& renderer) { return !BrushesIn(renderer).SentMasks().empty(); };
+    if (!m_information.WithRenderer(isThereAny)) return S_OK;
+
+    const auto images = AllImages();
+    std::vector<std::unique_lock<CriticalSectionObj>> held;  // or another buffer could get strokes meanwhile
+    std::set<int32_t> used;
+    for (const auto& image : images) {
+        held.push_back(image->Hold());
+        used.merge(BrushesOf(*image));
     }
     m_information.WithRenderer([&](Renderer& renderer) {
-        for (const auto& [eType, nMaskID] : forgotten)
-            StoreOf(*FindMaskKind(eType), renderer).Forget(nMaskID);
+        CBrushInfoContainer& brushes = BrushesIn(renderer);
+        for (const int32_t nMaskID : brushes.SentMasks()) {
+            if (!used.contains(nMaskID)) brushes.Forget(nMaskID);
+        }
     });
+    return S_OK;
 }
 
 }  // namespace pixora

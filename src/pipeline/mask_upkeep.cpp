@@ -65,7 +65,6 @@ void MaskUpkeep::ForgetUnnamed(const RenderRequest& request) {
         const MaskKind* pKind = FindMaskKind(mask.nMaskType);
         if (named.contains(mask) || !pKind || pKind->eHome == RecordHome::Picture) continue;
         pKind->store(m_services.buffer).Forget(mask.nMaskID);
-        if (pKind->eHome == RecordHome::BufferAndInformation) m_forgotten.insert(mask);
     }
     m_named = std::move(named);
 }

@@ -2,7 +2,6 @@
 
 #include <optional>
 #include <set>
-#include <utility>
 
 #include "tasks/mask_data.h"
 #include "tasks/planned_task.h"
@@ -47,9 +46,6 @@ public:
 
     const MaskSet& LastNamed() const { return m_named; }
 
-    // Those forgotten since the last call of which the information image has records too.
-    MaskSet TakeForgotten() { return std::exchange(m_forgotten, {}); }
-
     // While it lives, blocks draw into slots of their own, and those of the buffer stay as they are.
     class OwnSlots {
     public:
@@ -70,7 +66,6 @@ private:
     CBrushInfoContainer& m_brushes;
     MaskData& m_data;
     MaskSet m_named;
-    MaskSet m_forgotten;
     std::optional<PlannedTasks> m_inFrontOfBrush;  // made the picture that colour-aware dabs have seen
 };
 

@@ -1,7 +1,11 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <thread>
+
 #include "masks/brush_strokes.h"
 #include "pipeline/masks_testing.h"
+#include "runtime/memory_testing.h"
 #include "tasks/mask_testing.h"
 
 namespace pixora::testing {
@@ -356,43 +360,108 @@ struct BrushInfoTask final : InformationTask<CBaseEffect, NamingSetting, MeanDat
     }
 };
 
-TEST(MasksInRenders, InformationSeesTheStrokesOfAllBuffers) {
-    constexpr int32_t kVersion = 4;  // above that of the usual information task
-    static constexpr TaskRow kRows[] = {MakeTaskRow<BrushInfoTask>(kInfo, kVersion)};
-    Easel easel(Black(), {}, kRows);
-    ASSERT_EQ(S_OK, easel.Master().RegisterRatio(1, 1.0f, Black().Rows()));
-    const auto measured = [&](int32_t nBufferID, bool bNamed = true) {
-        const auto image = easel.Master().GetImage(nBufferID);
+constexpr int32_t kMeasuringVersion = 4;  // above that of the usual information task
+constexpr TaskRow kMeasuringRows[] = {MakeTaskRow<BrushInfoTask>(kInfo, kMeasuringVersion)};
+
+// Two buffers of a picture, and strokes in the reduced one that they share.
+class SharedStrokes : public ::testing::Test {
+protected:
+    SharedStrokes() { Register(1); }
+
+    CMasterImage& Master() { return m_easel.Master(); }
+    void Register(int32_t nBufferID) {
+        ASSERT_EQ(S_OK, Master().RegisterRatio(nBufferID, 1.0f, Black().Rows()));
+    }
+    void Paint(int32_t nBufferID = 0) { m_easel.Paint(kHalfFlow, false, nBufferID); }
+
+    // Renders a buffer whose edits name the mask or don't. Empty where the last measurement still holds.
+    std::vector<int32_t> Measured(int32_t nBufferID, bool bNamed = true) {
+        const auto image = Master().GetImage(nBufferID);
         const TaskList tasks{MakeMean(kLinked, 0)}, infoTasks{std::make_shared<NamingSetting>(kInfo, kBrush)};
-        tasks[0]->eEffectVersion = infoTasks[0]->eEffectVersion = kVersion;
+        tasks[0]->eEffectVersion = infoTasks[0]->eEffectVersion = kMeasuringVersion;
         image->ClearTask();
         if (bNamed) image->PushTasks(tasks, infoTasks);
         s_measured.clear();
-        EXPECT_EQ(S_OK, easel.Master().RunAllTask(nBufferID, {}));
+        EXPECT_EQ(S_OK, Master().RunAllTask(nBufferID, {}));
         return s_measured;
-    };
-    const Points halfFlow{{1, 50, 50, 20, 20, 50, 1, 0, 1}};
-    EXPECT_THAT(measured(0), ElementsAre(0));
-    easel.Paint(halfFlow, false, 1);
-    EXPECT_THAT(measured(0), ElementsAre(128));
-    EXPECT_THAT(measured(1), ElementsAre());
-    easel.Paint(halfFlow, false, 0);
-    EXPECT_THAT(measured(1), ElementsAre(128 + 64));
+    }
+
+    const Points kHalfFlow{{1, 50, 50, 20, 20, 50, 1, 0, 1}};
+    Easel m_easel{Black(), {}, kMeasuringRows};
+};
+
+TEST_F(SharedStrokes, ComeFromAllBuffers) {
+    EXPECT_THAT(Measured(0), ElementsAre(0));
+    Paint(1);
+    EXPECT_THAT(Measured(0), ElementsAre(128));
+    EXPECT_THAT(Measured(1), ElementsAre());
+    Paint(0);
+    EXPECT_THAT(Measured(1), ElementsAre(128 + 64));
 
     // These reach only the buffer, and one list still names the mask.
-    easel.Image().AddEffectInfo({TASK_BRUSH, halfFlow[0]});
-    easel.Master().ClearAllEffectInfo(0);
-    measured(0, false);
-    EXPECT_THAT(measured(1), ElementsAre());
-    measured(1, false);
-    EXPECT_THAT(measured(1), ElementsAre(0));
+    m_easel.Image().AddEffectInfo({TASK_BRUSH, kHalfFlow[0]});
+    Master().ClearAllEffectInfo(0);
+    Measured(0, false);
+    EXPECT_THAT(Measured(1), ElementsAre());
+    Measured(1, false);
+    EXPECT_THAT(Measured(1), ElementsAre(0));
 
-    easel.Paint(halfFlow);
-    EXPECT_THAT(measured(0), ElementsAre(128));
+    Paint();
+    EXPECT_THAT(Measured(0), ElementsAre(128));
     BrushMaskClearInfo record;
     record.nMaskID = record.bInfoImage = 1;
-    EXPECT_EQ(S_OK, easel.Master().ClearEffectInfo(9, record));
-    EXPECT_THAT(measured(0), ElementsAre(0));
+    EXPECT_EQ(S_OK, Master().ClearEffectInfo(9, record));
+    EXPECT_THAT(Measured(0), ElementsAre(0));
+}
+
+TEST_F(SharedStrokes, WaitForABufferThatHasYetToRender) {
+    Paint();
+    EXPECT_THAT(Measured(0), ElementsAre(128));
+    Master().GetImage(1)->AddEffectInfo({TASK_BRUSH, kHalfFlow[0]});
+    Measured(0, false);
+    EXPECT_THAT(Measured(1), ElementsAre());
+}
+
+TEST_F(SharedStrokes, GoWithTheirBuffer) {
+    for (const bool bRendered : {true, false, true}) {
+        Paint();
+        if (bRendered) {
+            EXPECT_THAT(Measured(0), ElementsAre(128));
+        }
+        EXPECT_EQ(S_OK, Master().UnregisterRatio(0));
+        Register(0);  // a preview of another size, which gets its strokes anew
+    }
+}
+
+TEST_F(SharedStrokes, ComeBehindTheRenderForWhichTheyWait) {
+    Paint();
+    EXPECT_THAT(Measured(0), ElementsAre(128));
+    std::jthread host;
+    const auto render = MakeMean(kBeforeExposure, 0);
+    render->atStart = [&](const SourceInfo&) {
+        if (host.joinable()) return;
+        host = std::jthread([&] { Paint(); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    };
+    m_easel.Render({render});  // forgets the mask
+    host.join();
+    EXPECT_THAT(Measured(0), ElementsAre(128));
+}
+
+TEST_F(SharedStrokes, StandNowhereWithoutMemory) {
+    const BrushMaskInfo entry{1};
+    BaseMaskInfo stroke = RecordOf(MASK_TYPE_BRUSH, entry);
+    const BrushPointInfo points[] = {kHalfFlow[0], {1, 150, 50, 20, 20, 50, 1, 0, 1}};
+    stroke.pBrushPoints = points;
+    stroke.nBrushPointCount = 2;
+    const auto send = [&] { return Master().AddEffectInfo(0, stroke); };
+    RefuseEachAllocation([&](Refusal& refusal) {
+        Measured(0, false);
+        if (FAILED(refusal.During(send))) {
+            EXPECT_EQ(S_OK, send());
+        }
+        EXPECT_THAT(Measured(0), ElementsAre(128));
+    });
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "pipeline/master_image.h"
 
 #include "runtime/check.h"
+#include "runtime/guarded.h"
 
 namespace pixora {
 
@@ -30,6 +31,7 @@ HRESULT CMasterImage::UnregisterRatio(int32_t nBufferID) {
     lock.unlock();
     if (removed.empty()) return E_FAIL;
     removed.mapped()->Close();
+    LOG_HR(Guarded([&] { return ForgetUnusedStrokes(); }));  // a buffer that takes its place gets them anew
     return S_OK;
 }
 
@@ -73,8 +75,9 @@ HRESULT CMasterImage::RunAllTask(int32_t nBufferID, const ROI& roi) {
         DbgLog("Image_RunAllTask Buffer ID: (%d) get fail..", nBufferID);
         return E_INVALIDARG;
     }
+    const auto held = image->Hold();  // strokes that are sent meanwhile come after those that it forgets
     const HRESULT hr = image->RunAllTask(roi);
-    ForgetInInformation(*image);
+    LOG_HR(Guarded([&] { return ForgetUnusedStrokes(); }));
     return hr;
 }
 

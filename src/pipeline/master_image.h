@@ -25,6 +25,7 @@ public:
     // above 0 and for rows apart where the picture has them in one block or the reverse, E_FAIL for an
     // identifier that is taken. A failure leaves nothing behind.
     HRESULT RegisterRatio(int32_t nBufferID, float fRatio, const HostRows& buffer);
+
     // Behind both, nobody reads the pixels of the buffers any more.
     HRESULT UnregisterRatio(int32_t nBufferID);  // E_FAIL: no such buffer
     void UnregisterAll();
@@ -56,7 +57,7 @@ public:
     HRESULT ReleaseTaskProcessors();
 
 private:
-    void ForgetInInformation(CImage& rendered);
+    HRESULT ForgetUnusedStrokes();
 
     const platform::PageKeeper m_pageKeeper;  // ends last, when all pages of the picture are released
     const ImageProperty m_Property;
