@@ -462,4 +462,21 @@ TEST_F(RenderTest, OddFilesAreRefusedInPlainWordsAndLittleMemory) {
     EXPECT_LT(usage.ru_maxrss, 800'000) << "kilobytes; half of what the files claim";
 }
 
+// A build that takes a moment, and fails beside another one in the same folder.
+TEST_F(RenderTest, SeveralCallsInAFreshCheckoutBuildOneAfterAnother) {
+    namespace fs = std::filesystem;
+    fs::create_directory(m_folder / "tools");
+    for (const char* script : {"render", "tools/build"})
+        fs::copy(SAMPLES_FOLDER "../" + std::string(script), m_folder / script);
+    std::ofstream(m_folder / "tools/install") << "#!/bin/sh\n";
+    std::ofstream(m_folder / "tools/cmake") << "#!/bin/sh\n"
+                                               "mkdir busy && sleep 0.1 && rmdir busy && mkdir -p build/host "
+                                               "&& ln -sf /bin/true build/host/render\n";
+    for (const char* script : {"tools/install", "tools/cmake"})
+        ASSERT_EQ(0, chmod(Path(script).c_str(), 0755));
+    const char both[] =
+        "(export PIXORA_BUILD=build PATH=$PWD/tools:$PATH; ./render a b & ./render a b && wait $!)";
+    EXPECT_EQ(Render("", both), 0) << m_errors;
+}
+
 }  // namespace
