@@ -315,6 +315,9 @@ Picture ReadPng(FILE* file) {
         png_set_add_alpha(png, 0xFFFF, PNG_FILLER_AFTER);
         png_set_bgr(png);
         png_set_swap(png);
+        double gamma;  // without a profile, a file may still tell that its values are linear
+        if (!png_get_valid(png, info, PNG_INFO_iCCP) && png_get_gAMA(png, info, &gamma))
+            png_set_gamma(png, PNG_DEFAULT_sRGB, gamma);
         const int passes = png_set_interlace_handling(png);
         png_read_update_info(png, info);
         for (int pass = 0; pass < passes; ++pass)

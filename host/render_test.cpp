@@ -411,6 +411,24 @@ TEST_F(RenderTest, ExifDataAndProfileReachEveryKindOfFile) {
     EXPECT_EQ(ReadText(m_folder / "colour.jpg").find("ICC_PROFILE"), std::string::npos);
 }
 
+TEST_F(RenderTest, LinearValuesAreBrightened) {
+    Picture grey = MakePicture(16, 16, 8);
+    std::ranges::fill(grey.pixels, 55);
+    WritePicture(Path("grey.png"), grey);
+    const std::string file = ReadText(m_folder / "grey.png");
+    constexpr size_t kBehindHeader = 33;
+    for (const auto& [gamma, expected] : {std::pair(100'000, 127), {45'455, 55}}) {
+        std::string chunk("\0\0\0\4gAMA\0\0\0\0\0\0\0\0", 16);
+        PutBigEndian(chunk, 8, gamma);
+        PutBigEndian(chunk, 12, crc32(0, reinterpret_cast<const Bytef*>(&chunk[4]), 8));
+        std::ofstream(m_folder / "linear.png", std::ios::binary)
+            << std::string(file).insert(kBehindHeader, chunk);
+        const Picture photo = ReadPicture(Path("linear.png"));
+        EXPECT_EQ(photo.pixels[0], expected);
+        EXPECT_EQ(photo.pixels[3], 55) << "alpha";
+    }
+}
+
 TEST_F(RenderTest, HabitsOfPhonesAndCamerasAreNoDamage) {
     std::string file = ReadText(m_folder / "portrait.jpg");
     const size_t revision = file.find("JFIF") + 5, scan = file.find("\xFF\xDA"), frequencies = scan + 11;
