@@ -59,32 +59,103 @@ std::runtime_error Damaged(const std::string& details) {
     return std::runtime_error("the file is damaged or cut short (" + details + ")");
 }
 
-// ---- How the camera was held ----
+// ---- Exif data ----
 
-// Takes the number of the orientation from the Exif data, and leaves 1 there, which is upright. Numbers stand
-// there with the low byte first ("II") or last ("MM").
-int TakeOrientation(std::string& exif) {
-    constexpr size_t kDirectoryAt = 4, kEntry = 12, kValue = 8;
-    constexpr uint32_t kOrientation = 0x0112, kShort = 3;
-    const bool lowFirst = exif.starts_with("II");
-    const auto read = [&](size_t at, size_t bytes) {
-        uint32_t number = 0;
-        for (size_t i = 0; i < bytes && at + bytes <= exif.size(); ++i)
-            number = number << 8 | uint8_t(exif[lowFirst ? at + bytes - 1 - i : at + i]);
-        return number;
-    };
-    const size_t directory = read(kDirectoryAt, 4), entries = read(directory, 2);
-    for (size_t i = 0; i < entries; ++i) {
-        const size_t entry = directory + 2 + i * kEntry, value = entry + kValue;
-        if (read(entry, 2) != kOrientation || read(entry + 2, 2) != kShort) continue;
-        const uint32_t orientation = read(value, 2);
-        if (orientation < 1 || orientation > 8) return 1;
-        exif[value] = lowFirst;
-        exif[value + 1] = !lowFirst;
-        return int(orientation);
+// Directories of tags. Numbers stand there with the low byte first ("II") or last ("MM"). Damaged data may
+// name any place: behind the end there are zeros, and nothing is written.
+class Exif {
+public:
+    explicit Exif(std::string& data) : m_data(data), m_lowFirst(data.starts_with("II")) {}
+
+    size_t FirstDirectory() const { return Read(4, 4); }
+    // Takes the next directory out of the chain, and answers its place.
+    size_t TakeNext(size_t directory) {
+        const size_t link = directory + 2 + Read(directory, 2) * kEntry, next = Read(link, 4);
+        Write(link, 4, 0);
+        return next;
     }
-    return 1;
+
+    // The place of a tag's entry; the end without the tag.
+    size_t Find(size_t directory, uint32_t tag) const {
+        const size_t entries = directory == 0 ? 0 : Read(directory, 2);
+        for (size_t i = 0; i < entries; ++i)
+            if (Read(directory + 2 + i * kEntry, 2) == tag) return directory + 2 + i * kEntry;
+        return m_data.size();
+    }
+    bool HasOneValue(size_t entry) const { return Read(entry + 4, 4) == 1; }
+    uint32_t Value(size_t entry) const { return Read(entry + 8, ValueBytes(entry)); }
+    void SetValue(size_t entry, uint32_t value) { Write(entry + 8, ValueBytes(entry), value); }
+
+    void Wipe(size_t at, size_t bytes) {
+        if (at < m_data.size()) std::fill_n(&m_data[at], std::min(bytes, m_data.size() - at), 0);
+    }
+
+private:
+    static constexpr size_t kEntry = 12;  // tag, type, count and value
+    static constexpr uint32_t kShort = 3;
+
+    size_t ValueBytes(size_t entry) const { return Read(entry + 2, 2) == kShort ? 2 : 4; }
+
+    uint32_t Read(size_t at, size_t bytes) const {
+        uint32_t number = 0;
+        for (size_t i = 0; i < bytes && at + bytes <= m_data.size(); ++i)
+            number = number << 8 | uint8_t(m_data[m_lowFirst ? at + bytes - 1 - i : at + i]);
+        return number;
+    }
+    void Write(size_t at, size_t bytes, uint32_t number) {
+        for (size_t i = 0; i < bytes && at + bytes <= m_data.size(); ++i, number >>= 8)
+            m_data[m_lowFirst ? at + i : at + bytes - 1 - i] = char(number);
+    }
+
+    std::string& m_data;
+    const bool m_lowFirst;
+};
+
+// Leaves 1 there, which is upright.
+int TakeOrientation(std::string& data) {
+    Exif exif(data);
+    const size_t entry = exif.Find(exif.FirstDirectory(), 0x0112);
+    const uint32_t orientation = exif.Value(entry);
+    if (orientation < 1 || orientation > 8) return 1;
+    exif.SetValue(entry, 1);
+    return int(orientation);
 }
+
+// Width and height stand in the first directory or in the one for the exposure, if at all.
+void SetSize(std::string& data, const Picture& picture) {
+    Exif exif(data);
+    const size_t first = exif.FirstDirectory(), exposure = exif.Value(exif.Find(first, 0x8769));
+    for (const auto& [directory, width] : {std::pair(first, 0x0100), {exposure, 0xA002}}) {
+        exif.SetValue(exif.Find(directory, width), picture.width);
+        exif.SetValue(exif.Find(directory, width + 1), picture.height);
+    }
+}
+
+// The end of the JPEG file that begins there; its beginning if it is none.
+size_t FindJpegEnd(std::string_view data, size_t begin) {
+    constexpr int kMostSegments = 100;  // before the pixels; without a limit, some data would take hours
+    const auto byte = [&](size_t at) { return at < data.size() ? uint8_t(data[at]) : 0; };
+    size_t at = begin + 2;
+    for (int i = 0; i < kMostSegments && byte(at) == 0xFF; ++i) {
+        if (byte(at + 1) == 0xDA) return std::min(data.find("\xFF\xD9", at), data.size() - 2) + 2;
+        at += byte(at + 1) == 0xFF ? 1 : 2 + byte(at + 2) * 256 + byte(at + 3);
+    }
+    return begin;
+}
+
+// Cameras add small copies of the photo: one in a second directory, larger ones among the maker's notes. File
+// managers would go on showing them in place of the result, with all that a crop has cut off.
+void WipeSmallCopies(std::string& data) {
+    Exif exif(data);
+    for (size_t at = 0; (at = data.find("\xFF\xD8\xFF", at)) != data.npos; ++at)
+        exif.Wipe(at, FindJpegEnd(data, at) - at);
+
+    // Some early ones store it as plain pixels, in one strip.
+    const size_t second = exif.TakeNext(exif.FirstDirectory()), strip = exif.Find(second, 0x0111);
+    if (exif.HasOneValue(strip)) exif.Wipe(exif.Value(strip), exif.Value(exif.Find(second, 0x0117)));
+}
+
+// ---- How the camera was held ----
 
 // Walks through the stored pixels in the order in which the upright picture has them.
 template <size_t kPixelBytes>
@@ -222,10 +293,10 @@ Picture ReadJpeg(FILE* file) {
     return picture;
 }
 
-void WriteJpeg(FILE* file, Picture& picture) {
+void WriteJpeg(FILE* file, Picture& picture, const Metadata& metadata) {
     constexpr size_t kLongestProfile = 255 * (kLongestContent - kProfileName.size() - 2);
-    const std::string& profile = picture.metadata.profile;
-    const std::string exif = std::string(kExifName) + picture.metadata.exif;
+    const std::string& profile = metadata.profile;
+    const std::string exif = std::string(kExifName) + metadata.exif;
     if (exif.size() > kLongestContent || profile.size() > kLongestProfile)
         throw std::runtime_error("the photo's Exif data or profile is too long for JPEG; write a PNG");
     const auto bytes = [](const std::string& text) { return reinterpret_cast<const uint8_t*>(text.data()); };
@@ -329,7 +400,7 @@ Picture ReadPng(FILE* file) {
     return picture;
 }
 
-void WritePng(FILE* file, Picture& picture) {
+void WritePng(FILE* file, Picture& picture, Metadata& metadata) {
     std::string error;
     png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, &error, OnPngError, OnPngWarning);
     png_infop info = png_create_info_struct(png);
@@ -338,7 +409,7 @@ void WritePng(FILE* file, Picture& picture) {
         png_set_IHDR(png, info, picture.width, picture.height, picture.bits,
                      picture.hasAlpha ? PNG_COLOR_TYPE_RGB_ALPHA : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
                      PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
-        SetMetadata(png, info, picture.metadata);
+        SetMetadata(png, info, metadata);
         png_write_info(png, info);
         if (!picture.hasAlpha) png_set_filler(png, 0, PNG_FILLER_AFTER);
         png_set_bgr(png);
@@ -457,9 +528,10 @@ Picture ReadPicture(const std::string& path) try {
     const File file(std::fopen(path.c_str(), "rb"));
     CheckFile(file != nullptr);
     const int first = std::ungetc(std::getc(file.get()), file.get());
-    if (first == 0xFF) return Upright(ReadJpeg(file.get()));
-    if (first == 0x89) return Upright(ReadPng(file.get()));
-    throw std::runtime_error("neither a JPEG nor a PNG file");
+    if (first != 0xFF && first != 0x89) throw std::runtime_error("neither a JPEG nor a PNG file");
+    Picture stored = first == 0xFF ? ReadJpeg(file.get()) : ReadPng(file.get());
+    WipeSmallCopies(stored.metadata.exif);
+    return Upright(std::move(stored));
 } catch (const std::bad_alloc&) {
     throw std::runtime_error(path + ": the picture is too large for this computer's memory");
 } catch (const std::exception& error) {
@@ -472,6 +544,8 @@ void WritePicture(const std::string& path, Picture& picture) {
     const bool isThere = stat(path.c_str(), &older) == 0 && S_ISREG(older.st_mode);
     const std::string target = isThere ? std::filesystem::canonical(path).string() : path;  // behind links
     const std::string part = target + "." + std::to_string(std::random_device()()) + ".part";
+    Metadata metadata = picture.metadata;
+    SetSize(metadata.exif, picture);
     try {
         const int number = open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isThere ? 0600 : 0666);
         CheckFile(number >= 0);
@@ -481,7 +555,7 @@ void WritePicture(const std::string& path, Picture& picture) {
             CheckFile(access(target.c_str(), W_OK) == 0);  // the rename below asks only the folder
             CopyRights(target, older, number);
         }
-        isJpeg ? WriteJpeg(file.get(), picture) : WritePng(file.get(), picture);
+        isJpeg ? WriteJpeg(file.get(), picture, metadata) : WritePng(file.get(), picture, metadata);
         CheckFile(std::fflush(file.get()) == 0 && !std::ferror(file.get()));
         CheckFile(std::fclose(file.release()) == 0);
         CheckFile(std::rename(part.c_str(), target.c_str()) == 0);

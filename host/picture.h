@@ -27,7 +27,7 @@ struct UntouchedZeros {
 
 // What a viewer needs beside the pixels. Each may be empty.
 struct Metadata {
-    std::string exif;     // from its TIFF header on
+    std::string exif;     // from its TIFF header on, without small copies of the photo
     std::string profile;  // an ICC profile of an RGB space
 
     bool operator==(const Metadata&) const = default;
@@ -56,6 +56,7 @@ bool IsJpegName(const std::string& path);
 
 // Both throw std::exception with one line for the user. A picture is read upright, however the camera was
 // held. One that could not be written leaves no file, and an older one of that name as it was; one that takes
-// the place of an older one belongs to the same user and lets in the same others.
+// the place of an older one belongs to the same user and lets in the same others. The Exif data in a new file
+// tell its size.
 Picture ReadPicture(const std::string& path);
 void WritePicture(const std::string& path, Picture& picture);

@@ -351,12 +351,32 @@ TEST_F(RenderTest, EverySliderOfTheHelpTakesBothEndsOfItsRange) {
     EXPECT_EQ(Render("portrait.jpg out.jpg" + highest), 0) << m_errors;
 }
 
-// Only the orientation, with the high byte first or the low one.
-std::string MakeExif(char orientation, bool lowFirst) {
-    std::string exif = lowFirst ? std::string("II*\0\10\0\0\0\1\0\22\1\3\0\1\0\0\0\0\0\0\0\0\0\0\0", 26)
-                                : std::string("MM\0*\0\0\0\10\0\1\1\22\0\3\0\0\0\1\0\0\0\0\0\0\0\0", 26);
-    exif[lowFirst ? 18 : 19] = orientation;
-    return exif;
+// A directory of Exif data, with the high byte first or the low one. Each tag has one value, of two bytes or
+// four.
+struct Tag {
+    uint32_t name, bytes, value;
+};
+std::string MakeDirectory(bool lowFirst, const std::vector<Tag>& tags, uint32_t next = 0) {
+    std::string directory;
+    const auto add = [&](uint32_t number, int bytes) {
+        for (int i = 0; i < bytes; ++i)
+            directory += static_cast<char>(number >> 8 * (lowFirst ? i : bytes - 1 - i));
+    };
+    add(tags.size(), 2);
+    for (const auto& [name, bytes, value] : tags) {
+        add(name, 2);
+        add(bytes == 2 ? 3 : 4, 2);
+        add(1, 4);
+        add(value, bytes);
+        add(0, 4 - bytes);
+    }
+    add(next, 4);
+    return directory;
+}
+
+std::string MakeExif(int orientation, bool lowFirst, uint32_t nextDirectory = 0) {
+    return std::string(lowFirst ? "II*\0\10\0\0\0" : "MM\0*\0\0\0\10", 8) +
+           MakeDirectory(lowFirst, {{0x0112, 2, static_cast<uint32_t>(orientation)}}, nextDirectory);
 }
 
 TEST_F(RenderTest, PhotosAreUprightHoweverTheCameraWasHeld) {
@@ -382,7 +402,7 @@ TEST_F(RenderTest, PhotosAreUprightHoweverTheCameraWasHeld) {
                     std::copy_n(scene.Row(y) + x * bytes, bytes, stored.Row(row) + column * bytes);
                 }
             }
-            stored.metadata.exif = MakeExif(static_cast<char>(orientation), lowFirst);
+            stored.metadata.exif = MakeExif(orientation, lowFirst);
             WritePicture(Path("stored.png"), stored);
             const Picture photo = ReadPicture(Path("stored.png"));
             EXPECT_EQ(photo.width, kWidth);
@@ -409,6 +429,56 @@ TEST_F(RenderTest, ExifDataAndProfileReachEveryKindOfFile) {
     WritePicture(Path("grey.jpg"), photo);
     ASSERT_EQ(Render("grey.jpg colour.jpg"), 0) << m_errors;
     EXPECT_EQ(ReadText(m_folder / "colour.jpg").find("ICC_PROFILE"), std::string::npos);
+}
+
+TEST_F(RenderTest, TheCamerasSmallCopiesDoNotOutliveTheEdit) {
+    Picture photo = MakePicture(16, 16, 8);
+    WritePicture(Path("small.jpg"), photo);
+    photo.metadata.exif = ReadText(m_folder / "small.jpg");  // larger copies have one of their own
+    WritePicture(Path("larger.jpg"), photo);
+    const std::string larger = ReadText(m_folder / "larger.jpg").insert(2, "\xFF"), pixels(300, 'p');
+    constexpr uint32_t kSecond = 26, kStrip = 56;
+    for (const bool lowFirst : {true, false}) {
+        const auto exif = [&](uint32_t second, const std::string& strip, const std::string& jpeg) {
+            return MakeExif(1, lowFirst, second) +
+                   MakeDirectory(lowFirst, {{0x0111, 4, kStrip}, {0x0117, 2, 300}}) + strip +
+                   "\xFF\xD8\xFF notes" + jpeg + "more notes" + jpeg + "the last";
+        };
+        photo.metadata.exif = exif(kSecond, pixels, larger);
+        WritePicture(Path("camera.jpg"), photo);
+        EXPECT_TRUE(ReadPicture(Path("camera.jpg")).metadata.exif ==
+                    exif(0, std::string(pixels.size(), 0), std::string(larger.size(), 0)));
+    }
+}
+
+TEST_F(RenderTest, ExifDataTellTheSizeOfTheResult) {
+    constexpr uint32_t kExposure = 50;
+    const auto exif = [](uint32_t width, uint32_t height) {
+        return std::string("MM\0*\0\0\0\10", 8) +
+               MakeDirectory(false, {{0x0100, 2, width}, {0x0101, 4, height}, {0x8769, 4, kExposure}}) +
+               MakeDirectory(false, {{0xA002, 4, width}, {0xA003, 2, height}});
+    };
+    Picture photo = MakePicture(45, 31, 8);
+    photo.metadata.exif = exif(4500, 3100);
+    WritePicture(Path("photo.png"), photo);
+    EXPECT_EQ(ReadPicture(Path("photo.png")).metadata.exif, exif(45, 31));
+    ASSERT_EQ(Render("photo.png photo.jpg crop=5,5,20,10"), 0) << m_errors;
+    EXPECT_EQ(ReadPicture(Path("photo.jpg")).metadata.exif, exif(20, 10));
+}
+
+TEST_F(RenderTest, DamagedExifDataAreNoDanger) {
+    std::minstd_rand random;
+    Picture photo = MakePicture(2, 2, 8);
+    for (int i = 0; i < 300; ++i) {
+        std::string& exif = photo.metadata.exif;
+        exif = MakeExif(6, i % 2, 26) +
+               MakeDirectory(i % 2, {{0x8769, 4, 8}, {0x0111, 4, 56}, {0x0117, 4, 99}}) +
+               "\xFF\xD8\xFF\xE0\xFF\xD8\xFF\xDA";
+        for (int k = 0; k < 3; ++k) exif[random() % exif.size()] = random() % 3 ? random() : 255;
+        exif.resize(random() % (exif.size() + 1));
+        WritePicture(Path("photo.png"), photo);
+        EXPECT_EQ(ReadPicture(Path("photo.png")).pixels.size(), photo.pixels.size());
+    }
 }
 
 TEST_F(RenderTest, LinearValuesAreBrightened) {
