@@ -445,7 +445,20 @@ std::vector<Taps> MakeTaps(int from, int to) {
     return all;
 }
 
-// ---- Rights ----
+// ---- New files ----
+
+constexpr char kOpenFiles[] = "/proc/self/fd/";
+
+// A file without a name: if the program is stopped, nothing is left of it. Not every disk has such files.
+int OpenNameless(const std::string& folder, mode_t mode) {
+    const bool canBeNamed = access(kOpenFiles, X_OK) == 0;
+    return canBeNamed ? open(folder.c_str(), O_WRONLY | O_TMPFILE | O_CLOEXEC, mode) : -1;
+}
+
+bool GiveName(int file, const std::string& path) {
+    const std::string link = kOpenFiles + std::to_string(file);
+    return linkat(AT_FDCWD, link.c_str(), AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0;
+}
 
 // Gives a new file, which only its owner can read, the rights of an older one. At no moment can anybody read
 // it who may not read the older one.
@@ -544,19 +557,23 @@ void WritePicture(const std::string& path, Picture& picture) {
     const bool isThere = stat(path.c_str(), &older) == 0 && S_ISREG(older.st_mode);
     const std::string target = isThere ? std::filesystem::canonical(path).string() : path;  // behind links
     const std::string part = target + "." + std::to_string(std::random_device()()) + ".part";
+    const mode_t mode = isThere ? 0600 : 0666;
     Metadata metadata = picture.metadata;
     SetSize(metadata.exif, picture);
     try {
-        const int number = open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, isThere ? 0600 : 0666);
+        if (isThere) CheckFile(access(target.c_str(), W_OK) == 0);  // the rename below asks only the folder
+        int number = OpenNameless(target.substr(0, target.rfind('/') + 1) + ".", mode);
+        const bool isNameless = number >= 0;
+        if (!isNameless) number = open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
         CheckFile(number >= 0);
         File file(fdopen(number, "wb"));
         CheckFile(file != nullptr);
-        if (isThere) {
-            CheckFile(access(target.c_str(), W_OK) == 0);  // the rename below asks only the folder
-            CopyRights(target, older, number);
-        }
         isJpeg ? WriteJpeg(file.get(), picture, metadata) : WritePng(file.get(), picture, metadata);
         CheckFile(std::fflush(file.get()) == 0 && !std::ferror(file.get()));
+        // A power cut could otherwise take the older one too. Some disks cannot be asked.
+        if (isThere) CheckFile(fsync(number) == 0 || errno == EINVAL || errno == ENOTSUP);
+        if (isNameless) CheckFile(GiveName(number, part));
+        if (isThere) CopyRights(target, older, number);  // a file that is given away could not get a name
         CheckFile(std::fclose(file.release()) == 0);
         CheckFile(std::rename(part.c_str(), target.c_str()) == 0);
     } catch (const std::exception& error) {

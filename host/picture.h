@@ -55,8 +55,8 @@ void AddGrain(Picture& picture);  // as a camera does
 bool IsJpegName(const std::string& path);
 
 // Both throw std::exception with one line for the user. A picture is read upright, however the camera was
-// held. One that could not be written leaves no file, and an older one of that name as it was; one that takes
-// the place of an older one belongs to the same user and lets in the same others. The Exif data in a new file
-// tell its size.
+// held. One that could not be written leaves no file, and an older one of that name as it was; on most disks
+// that also holds if the program is stopped. One that takes the place of an older one belongs to the same
+// user and lets in the same others. The Exif data in a new file tell its size.
 Picture ReadPicture(const std::string& path);
 void WritePicture(const std::string& path, Picture& picture);

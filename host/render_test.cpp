@@ -1,4 +1,5 @@
 // The sample host as its users meet it: by its command line and the files that it leaves.
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <linux/capability.h>
@@ -28,6 +29,13 @@
 #include <vector>
 
 #include "picture.h"
+
+// Takes the place of the system's.
+static int g_syncError = 0;
+extern "C" int fsync(int) {
+    errno = g_syncError;
+    return g_syncError == 0 ? 0 : -1;
+}
 
 namespace {
 
@@ -207,6 +215,30 @@ TEST_F(RenderTest, AFullDiskIsNamed) {
     for (const char* arguments : {"portrait.jpg new.png", "portrait.jpg new.jpg"}) {
         EXPECT_EQ(Render(arguments, "trap '' XFSZ && ulimit -f 8 && '" RENDER_PROGRAM "'"), 2);
         EXPECT_THAT(m_errors, testing::HasSubstr(std::strerror(EFBIG)));
+    }
+}
+
+TEST_F(RenderTest, AnOlderFileStaysUntilTheDiskHasTheNewOne) {
+    Picture picture = MakePicture(16, 16, 8);
+    const auto files = Files();
+    g_syncError = EIO;
+    EXPECT_THROW(WritePicture(Path("portrait.jpg"), picture), std::runtime_error);
+    EXPECT_TRUE(Files() == files);
+    g_syncError = EINVAL;  // the disk cannot be asked
+    EXPECT_NO_THROW(WritePicture(Path("portrait.jpg"), picture));
+    g_syncError = 0;
+}
+
+// The system stops it in the middle of the file, as Ctrl-C might.
+TEST_F(RenderTest, AStoppedProgramLeavesNoHalfFile) {
+    const int nameless = open(m_folder.c_str(), O_WRONLY | O_TMPFILE, 0600);
+    if (nameless < 0) GTEST_SKIP() << "this disk has no files without a name";
+    close(nameless);
+    const auto files = Files();
+    for (const char* output : {"new.png", "new.jpg", "portrait.jpg"}) {
+        Render(std::string("portrait.jpg ") + output, "ulimit -c 0 && ulimit -f 8 && '" RENDER_PROGRAM "'");
+        EXPECT_EQ(m_errors.find("render: "), std::string::npos) << "not stopped, but refused";
+        EXPECT_TRUE(Files() == files) << output;
     }
 }
 
