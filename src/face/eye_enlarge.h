@@ -46,7 +46,8 @@ class CEyeEnlarge final : public CBaseEffect {
 public:
     CEyeEnlarge() : CBaseEffect(false) {}
 
-    // The box around both circles.
+    // As wide as the corners of both eyes and as high as their circles, which stick out at the sides of
+    // tilted eyes.
     static MVRECT GetEyesRect(const FaceFeaturePoints& face, const MVRECT& picture);
 
     // For the part of the eye within `area`.

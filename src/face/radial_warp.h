@@ -19,8 +19,8 @@ struct WarpWeights {
     OwnedBuffer<uint16_t> plane;
 };
 
-// Writes the pixels that have a weight; both buffers show `area` of the picture. A pixel is read from further
-// out by weight × dFactor of its distance from the centre, but from no further than the area reaches.
+// Writes the whole rectangle of the weights; both buffers show `area` of the picture. A pixel is read from
+// further out by weight × dFactor of its distance from the centre, but from no further than the area reaches.
 HRESULT WarpRadially(const PixelBuffer& in, const PixelBuffer& out, const MVRECT& area,
                      const WarpWeights& weights, int32_t nCenterX, int32_t nCenterY, double dFactor);
 

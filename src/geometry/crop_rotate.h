@@ -28,7 +28,8 @@ public:
     // Fills the destination, which has the size of the region. Both pictures have 8 or both have 16 bits; the
     // source has four samples a pixel, and of the destinations only PF_BGR24 has less. E_INVALIDARG for
     // others and for an angle that is not finite, E_FAIL for a region that leaves the source; then nothing is
-    // written. Up to two pixels outside, and nSlack more, the border repeats.
+    // written. Less than two pixels outside, and nSlack more, the border repeats; left of the source and
+    // above it, a rectangle that is copied has only nSlack.
     HRESULT CropRotate(const HostRows& source, const CropRegion& region, const HostRows& destination,
                        int32_t nSlack = 0) const;
 };

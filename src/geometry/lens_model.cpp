@@ -49,8 +49,8 @@ double Dip(const LensPolynomial& p) {
     return q > 0 && Slope(p, q) <= 0 ? q : std::numeric_limits<double>::infinity();
 }
 
-// For each radius, the ratio to the one that the polynomial takes there. Where its rising branch has ended,
-// the last ratio holds.
+// For each radius r the ratio u / r, where u is the one that the polynomial takes to r. Where its rising
+// branch has ended, the last ratio holds.
 std::vector<double> InvertRadialPolynomial(const LensPolynomial& p, double radius, size_t count) {
     const double dip = Dip(p);
     std::vector<double> ratios(count, 1.0);

@@ -17,7 +17,7 @@ HRESULT DetectColorTemperature(CImage& image, TrTaskInfo& resultTaskInfo);
 HRESULT DetectAutoSaturation(CImage& image, TrTaskInfo& resultTaskInfo);
 HRESULT DetectAutoDenoise(CImage& image, TrTaskInfo& resultTaskInfo);
 
-// E_INVALIDARG for a place that is empty or not in the picture.
+// E_INVALIDARG for a place that is empty or not in the picture, but E_FAIL for a spot without a size.
 HRESULT DetectRedeye(CImage& image, TrTaskInfo& taskInfo);
 HRESULT DetectCloneHeal(CImage& image, TrTaskInfo& taskInfo);
 

@@ -23,7 +23,7 @@ bool KeepsForBlock(const PlannedTask& task) {
     return task.processor->Kind().bOnlyLooks || !MasksOf(*task.setting).empty();
 }
 
-// Each block must have rows of its own, between those from above and those for the block below.
+// Each block must have rows from the one above, and below them some of its own.
 bool CannotShare(const MVRECT& above, const MVRECT& below) {
     return above.left != below.left || above.right != below.right || above.top > below.top ||
            above.bottom <= below.top || above.bottom >= below.bottom;

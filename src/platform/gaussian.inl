@@ -59,7 +59,8 @@ void WeighNeighbours(Out* out, int32_t samples, const float* weights, int32_t ra
 }
 
 // Fills a row beyond the ends of a picture with its mirror image; the samples at the ends are not repeated.
-// `row` begins at column `left` and ends before `right`; the picture has `width` columns.
+// `row` begins at column `left` and ends before `right`; the picture has `width` columns, more than lie
+// beyond either end.
 void MirrorEnds(float* row, int32_t left, int32_t right, int32_t width) {
     for (int32_t x = left; x < 0; ++x) row[x - left] = row[-x - left];
     for (int32_t x = width; x < right; ++x) row[x - left] = row[2 * (width - 1) - x - left];

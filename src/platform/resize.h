@@ -26,8 +26,8 @@ struct ResizeAxis {
 };
 
 // Stretches the source samples from `begin` to just before `end` over `outputSize` samples. The range may
-// reach out of the source, whose size is `sourceSize`, but overlaps it; beyond both, the last sample repeats.
-// The axis holds `count` of the output samples, from `first` on.
+// reach out of the source, whose size is `sourceSize`, but overlaps it; around what they share, its edge
+// repeats. The axis holds `count` of the output samples, from `first` on.
 ResizeAxis MakeResizeAxis(Interpolation kind, int32_t begin, int32_t end, int32_t sourceSize,
                           int32_t outputSize, int32_t first, int32_t count);
 

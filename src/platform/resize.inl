@@ -54,7 +54,7 @@ inline Sample RoundedSample(float value) {
     return static_cast<Sample>(raised < kHighest ? raised : kHighest);
 }
 
-// Row y of a resized picture of four channels. `work` has room for a row of either picture.
+// Row y of a resized picture of four channels. `work` has room for a row of each picture.
 template <class Sample>
 void ResizeRow(const platform::ResizeAxis& columns, const platform::ResizeAxis& rows, int32_t y,
                const uint8_t* const* source, Sample* destination, float* work) {

@@ -4,7 +4,7 @@
 //     #define PIXORA_INL "effects/tone/tone_curve.inl"
 //     #include "runtime/instruction_sets.inl"
 //
-// The named file includes nothing itself and keeps its tables outside. All forms give the same bytes.
+// The named file includes only other such files and keeps its tables outside. All forms give the same bytes.
 // PIXORA_SIMD tells it which intrinsics it may use: 0 none, 1 those of SSE4.1, 2 those of AVX2 too, 3 those
 // of AVX-512 too.
 //

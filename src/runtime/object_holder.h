@@ -13,10 +13,10 @@ namespace pixora {
 using ThreadKey = uint64_t;
 ThreadKey CurrentThreadKey();
 
-// Told of each thread that ends after it asked for a key.
+// Told of the end of each thread that named it to NotifyAtThreadEnd.
 class ThreadEndListener {
 public:
-    // Forgets all that belongs to the thread: 0, or -1 when there was nothing.
+    // Forgets all that belongs to the thread: 0, or -1 when it had no instance of its own.
     virtual int32_t EraseKey(ThreadKey key) = 0;
 
 protected:

@@ -12,8 +12,8 @@
 
 namespace pixora {
 
-// Keeps how long the steps of renders and detections took, for each image buffer, until the host asks. Blocks
-// that render side by side add records at the same time; all threads share one current buffer.
+// Keeps how long the steps of renders and detections took, for each image buffer. Blocks that render side by
+// side add records at the same time; all threads share one current buffer.
 class CPerformanceCenter {
 public:
     // Records are taken between the two, for this buffer.

@@ -39,7 +39,7 @@ constexpr MVRECT Moved(const MVRECT& rect, int32_t dx, int32_t dy) {
     return {rect.left + dx, rect.top + dy, rect.right + dx, rect.bottom + dy};
 }
 
-// True for an empty rectangle too, as long as it is not turned inside out.
+// Also for an empty rectangle, whose place counts here. False for one that is turned inside out.
 constexpr bool Contains(const MVRECT& area, const MVRECT& rect) {
     return area.left <= rect.left && rect.left <= rect.right && rect.right <= area.right &&
            area.top <= rect.top && rect.top <= rect.bottom && rect.bottom <= area.bottom;

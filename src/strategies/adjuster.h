@@ -59,11 +59,13 @@ public:
     // Appends the curve's control points.
     HRESULT GetCurvePoints(std::vector<int32_t>& x, std::vector<int32_t>& y) const;
 
-    // The entries for samples from 0 to the boundary; each is at most the boundary.
+    // The entries for samples from 0 to the boundary. Those drawn before SetBoundary lowered it may lie above
+    // it.
     std::span<uint32_t> Table() { return {m_pnMappingTable, UsedEntries()}; }
     std::span<const uint32_t> Table() const { return {m_pnMappingTable, UsedEntries()}; }
 
-    // Back to the identity; the curve forgets its pivots.
+    // Back to the identity, up to the boundary. The curve forgets its pivots; a Bezier curve or a line takes
+    // new ones only after SetCurveStrategy.
     HRESULT ResetMappingTable();
     HRESULT SetIdentityRange(int32_t nFrom, int32_t nTo);  // both included
 

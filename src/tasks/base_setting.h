@@ -49,7 +49,8 @@ struct CBaseTaskInfo : SettingHeader {
 
     virtual std::shared_ptr<CBaseTaskInfo> DeepCopy() const = 0;
 
-    // Same task with the same parameters. Most classes leave out the effect version.
+    // Same task with the same parameters. Most classes leave out the effect version, and which masks they
+    // name: MasksOf tells those.
     virtual bool IsEqual(const CBaseTaskInfo*) const { return false; }
 
     // Brings places and sizes from the host's coordinates to those of a buffer.

@@ -70,7 +70,7 @@ protected:
 
     virtual bool HasNoEffect(const Setting& setting) const { return setting.IsNoEffect(); }
 
-    // Pixels around its own that it reads.
+    // Pixels around its own that it reads. A task that is not in place overrides GetSourceROI instead.
     virtual int32_t OverlapSize(const SourceInfo&, const Setting&) const { return 0; }
 
     // The newest revision of the kept objects that it reads. Linked information counts by itself.

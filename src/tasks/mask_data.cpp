@@ -86,7 +86,7 @@ HRESULT MaskData::Check(const CBaseTaskInfo& task, const TaskList& tasks) const 
     for (const MaskName& name : MasksOf(task)) {
         const MaskMaker* pMaker = FindMaker(name.eType);
         if (!pMaker) {
-            DbgLog("[Mask] %s (task %d) wants a mask; the type (%d) of the one it names is no MaskType.",
+            DbgLog("[Mask] %s (task %d) names a mask of type (%d), but there are none of that type.",
                    GetTaskName(task.eTaskID).c_str(), task.eTaskID, name.eType);
             return E_NOTIMPL;
         }

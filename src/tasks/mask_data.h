@@ -9,7 +9,7 @@ namespace pixora {
 
 // The masks of a buffer: who makes each kind, and what the blocks have drawn.
 struct MaskData {
-    std::map<int32_t, MaskMaker*> makers;  // for each MaskType
+    std::map<int32_t, MaskMaker*> makers;  // by MaskType
     MaskSlots m_mapMasks;
 
     const MaskMaker* FindMaker(int32_t eType) const;
@@ -17,7 +17,8 @@ struct MaskData {
     // The newest of the masks that the task names.
     Revision GetRevision(const CBaseTaskInfo& task) const;
 
-    // For a task of the list. E_NOTIMPL: it names an unknown kind, E_INVALIDARG: a mask that is not there.
+    // For a task of the list. E_NOTIMPL: it names a kind without masks, E_INVALIDARG: a mask that is not
+    // there.
     HRESULT Check(const CBaseTaskInfo& task, const TaskList& tasks) const;
 
     // Gives the task's masks as they lie over its input, which shows source.rectInput. Draws only what the

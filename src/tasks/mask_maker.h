@@ -137,7 +137,7 @@ public:
     virtual MVRECT Box(const MaskCall&, const BlockMask& slot) const { return slot.rect; }
 
     // Writes all samples of a slot of revision 0. To any other it adds, and may narrow rectChanged from the
-    // whole mask; if that fails, the slot is as it was.
+    // whole mask. A failure leaves the slot as it was, or with revision 0.
     virtual HRESULT Draw(const MaskCall& call, BlockMask& slot, MVRECT& rectChanged) const = 0;
 };
 

@@ -125,8 +125,9 @@ private:
 // One without samples passes.
 HRESULT CheckMask(const MaskView& mask, const PixelBuffer& picture);
 
-// Boxes that hold all samples above 0 of the masks, and less than a tile more on each side. They are split
-// wherever a band of empty tiles wider than nGap runs through, so any two lie more than nGap apart.
+// Boxes of tiles that hold all samples above 0 of the masks. They are cut to what the masks show, so one may
+// hold no such sample, and split wherever a band of empty tiles wider than nGap runs through, so any two lie
+// more than nGap apart.
 HRESULT FindMaskBoxes(std::span<const MaskView> masks, int32_t nGap, std::vector<MVRECT>& boxes);
 
 }  // namespace pixora

@@ -17,8 +17,8 @@ HRESULT CheckMasks(std::span<const MaskView> masks, size_t nEntries, const Pixel
 // For engines without a path for 8-bit sRGB: E_NOTIMPL for that, E_FAIL for any other space.
 HRESULT NeedsWorkingSpace(const PixelBuffer& picture);
 
-// Positive shares go to the nearest whole number. Stored edits rely on what each tool does with negative
-// ones.
+// Positive shares go to the nearest whole number; of an odd maximum, a trifle less than a half goes up too.
+// Stored edits rely on what each tool does with negative ones.
 enum class ShareRounding {
     TowardsZero,   // after a half is added, so a full mask gives -99 of -100
     Down,          // after a half is added, so a full mask gives -100 of -100: no saturation is left

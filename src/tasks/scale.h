@@ -14,13 +14,12 @@ public:
 
     float HostPixels() const { return m_fHostPixels; }
 
-    // To the nearest pixel.
     template <class... Value>
     void Places(Value&... values) const {
         ((values = Round(static_cast<float>(values) / m_fHostPixels)), ...);
     }
 
-    // What was there keeps at least a pixel.
+    // No size becomes 0.
     template <class... Value>
     void Sizes(Value&... values) const {
         Places(values...);

@@ -148,7 +148,7 @@ struct Setting : Base {
     }
 
     // A class that reads more than its own record replaces Read, one with another layout than the host's
-    // ReadRecord and WriteRecord. All are called on a new object whose header is complete.
+    // ReadRecord and WriteRecord. Read is called on a new object whose header is complete.
     void Read(const TrTaskInfo& info) {
         if constexpr (kHasRecord) self().ReadRecord(info.*kRecord);
     }

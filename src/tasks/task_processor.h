@@ -88,10 +88,10 @@ public:
     // That of the information task which the row links. It is there before a render asks anything else.
     InformationRecord LinkedRecord(const CBaseTaskInfo& task) const;
 
-    // Pixels around a region that the task reads to write the region.
+    // Of a task in place: the pixels around a region that it reads to write the region.
     virtual int32_t GetOverlapSize(const SourceInfo&, const CBaseTaskInfo&) const { return 0; }
 
-    // The part of the input that a part of the output is made from; for tasks that move pixels.
+    // Of any other task: the part of the input that a part of the output is made from.
     virtual MVRECT GetSourceROI(const SourceInfo&, const CBaseTaskInfo&, const MVRECT& rectOutput) const {
         return rectOutput;
     }

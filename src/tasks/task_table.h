@@ -111,8 +111,8 @@ private:
     std::map<std::pair<TaskID, int32_t>, std::shared_ptr<const CBaseEffect>> m_engines;
 };
 
-// Finds the processor of a task for one image and keeps it. Only the thread that plans a render may ask for
-// new ones; block jobs find what it asked for.
+// Finds the processor of a task for one image and keeps it. Whoever asks holds the image's lock; blocks have
+// theirs from the plan.
 class CTaskProcessorFactory {
 public:
     CTaskProcessorFactory(const TaskTable& table, CEffectHandler& engines, ImageServices& services)

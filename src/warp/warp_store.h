@@ -52,7 +52,7 @@ public:
     HRESULT ClearMeshData(int32_t nMaskID);
     void ClearAll();
 
-    // As IPixora2 tells. A mesh that is not open counts as the four corners.
+    // As IPixora2 tells.
     HRESULT CopyMeshTable(const RecordTarget& picture, MeshTableInfo& meshTable) const;
     HRESULT QueryValidMeshPoint(const RecordTarget& picture, int32_t nWarpMeshID, int32_t nRadius,
                                 MeshPoint& meshPoint) const;

@@ -30,7 +30,7 @@ struct CMaskColorRepSettingArray final
 };
 
 // Gives the pixels that match the hue and saturation of the target, and a brightness that leans towards it.
-// E_NOTIMPL for 8-bit samples and for colours of another space than the two named.
+// E_NOTIMPL for 8-bit samples and for colours of another space than SRGB_SPACE and ROMMRGB_SPACE.
 class CColorReplace final : public CBaseEffect {
 public:
     HRESULT ApplyColorReplace(const PixelBuffer& in, const CColorReplaceSetting& setting,

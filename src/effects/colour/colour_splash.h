@@ -72,7 +72,7 @@ struct CMaskColorsplashInfoSetting final
 class CColorsplashControl final : public CBaseEffect {
 public:
     // Writes a mask of the picture's size: 0 where hue and saturation lie near those of the picked
-    // colour, elsewhere 255. E_INVALIDARG for a colour of another space than the two named.
+    // colour, elsewhere 255. E_INVALIDARG for a colour of another space than SRGB_SPACE and ROMMRGB_SPACE.
     HRESULT GenerateDropperMask(const PixelBuffer& in, MaskPlane mask, const SplashValues& values) const;
 
     // Blends each pixel towards its highest channel as far as the dropper mask says. With a selection, which

@@ -85,7 +85,7 @@ const std::array<TEMPERATUREDATA, kLines> kIsotherms = [] {
     return lines;
 }();
 
-// The line at or below a temperature and the weight that it has against the line before it.
+// The next line below a temperature and the weight that it has against the line before it.
 struct LinePlace {
     int line = 0;  // 0: none, for not-a-number
     double weight = 0;

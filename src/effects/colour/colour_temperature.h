@@ -67,7 +67,7 @@ protected:
     HRESULT GetTransform(const CWhiteBalanceSetting& setting, double* dRGBTransform, double* dConeGain) const;
 
 private:
-    // How much of each cone response to add or take between two lights.
+    // The factor for each cone response between two lights.
     virtual void GetConeGain(const double* source, const double* target, double* dConeGain) const = 0;
 
     const CSRGBColorContext m_RGBColorContext{GammaMode::SRGB};

@@ -266,7 +266,8 @@ HRESULT CColorTemperature::m_fnPostDropEnhance(const double* dDropperRGB, double
 
 // ---- Version 4 ----
 
-// No channel loses, and the picture becomes at most a fifth brighter.
+// The cones that gain least stay as they are. Where that would make the picture more than a fifth brighter,
+// all gain less, and some lose.
 void CColorTemperature4::GetConeGain(const double* source, const double* target, double* dConeGain) const {
     const auto isZero = [](double value) { return std::abs(value) < DBL_EPSILON; };
     std::fill_n(dConeGain, 3, 1.0);

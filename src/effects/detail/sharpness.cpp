@@ -79,8 +79,8 @@ HRESULT DrawMaskCurve(int32_t nMask, int32_t B, CBasicAdjuster& curve) {
 
 }  // namespace
 
-// The analysis before it keeps the host's radius. Strong reductions need a wider sharpening than their scale
-// says.
+// The analysis before it keeps the host's radius. Strong reductions draw the scaled one towards 3 pixels:
+// finer sharpening would hardly show.
 void CSharpenSetting::ScaleBy(const Scale& scale) {
     if (eTaskID != TASK_SHARPNESS) return;
     for (float* pRadius : {&fRadius, &fInfoRadius}) {

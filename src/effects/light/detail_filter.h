@@ -55,8 +55,9 @@ public:
     HRESULT Process(const PixelBuffer& pixelBufferSrc, const PixelBuffer& pixelBufferDst,
                     const FilterPlace& place) const;
 
-    // The steps alone, for devices that take over some of them. Luminances are planes of one value a pixel,
-    // from 0 to 1; sample images have kIntensity values a pixel.
+    // The steps alone. Devices make luminance and sample images themselves and need only the last one; the
+    // others are for its test. Luminances are planes of one value a pixel, from 0 to 1; sample images have
+    // kIntensity values a pixel.
     HRESULT GetSampleImages(const PixelBuffer& pixelBufferSrc, Plane<float> luminance,
                             Plane<float> samples) const;
     HRESULT FilterLuminance(const PixelBuffer& pixelBufferSrc, Plane<float> filtered,

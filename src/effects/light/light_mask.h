@@ -1,4 +1,4 @@
-// The mask of versions 3 and 4 of light: how much darker a pixel is than its surroundings, judged on a
+// The mask of versions 3 to 5 of light: how much darker a pixel is than its surroundings, judged on a
 // logarithmic scale at three sizes. The mapping darkens by it, which keeps detail where the curves flatten
 // it.
 #pragma once

@@ -6,20 +6,18 @@
 
 namespace pixora {
 
-enum DodgeBurnType : int32_t {
-    DODGE = 0,  // brightens
-    BURN = 1,   // darkens
-};
+// Differ only in how much saturation an exposure takes.
+enum DodgeBurnType : int32_t { DODGE = 0, BURN = 1 };
 
 struct MaskDodgeBurn {
-    double dExposure = 0.0;    // -12..12
+    double dExposure = 0.0;    // -12..12; a burn, too, darkens only below 0
     double dSaturation = 0.0;  // 0 derives the saturation, any other value moves it with the exposure
     int32_t nType = DODGE;     // DodgeBurnType
 
     static auto Parameters(auto& r) { return std::tie(r.dExposure, r.dSaturation, r.nType); }
 };
 
-// Brightens the picture inside one mask and darkens it inside another. Either may be missing.
+// Exposes the picture inside one mask and then inside another. Either may be missing.
 struct CMaskDodgeBurnSettingArray final
     : MaskedSetting<CMaskDodgeBurnSettingArray, &TrTaskInfo::dodgeBurnSetting, TASK_DODGE_BURN,
                     MaskDodgeBurn> {

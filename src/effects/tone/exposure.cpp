@@ -25,7 +25,7 @@ namespace {
 struct Thousandths {
     using Tables = ExposureTables;
 
-    // Halves go up, so -1 EV counts as -999.
+    // Round lifts negative amounts: -1 EV counts as -999.
     static double Everywhere(double dEV) { return Round(1000.0 * dEV); }
     static double OfMask(double dEV) { return SaturatingCast<int32_t>(std::round(dEV * 1000.0)); }
     [[gnu::always_inline]] static double Share(double amount, int32_t nMask, int32_t nMaximum) {

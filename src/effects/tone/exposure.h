@@ -20,8 +20,8 @@ struct MaskExposure {
     static auto Parameters(auto& r) { return std::tie(r.dExposure); }
 };
 
-// Exposure in EV of the whole picture and of each mask. The tone, exposure and camera correction tasks all
-// feed it, each with its share, and the highest of their versions counts.
+// Exposure in EV of the whole picture and of each mask. The tone and exposure tasks feed it, below version 8
+// the camera correction too, each with its share. The highest of their versions counts.
 struct CExposureSetting final
     : MaskedSetting<CExposureSetting, &TrTaskInfo::toneMaskSetting, TASK_EXPOSURE_MASK, MaskExposure> {
     double dExposure = 0.0;
@@ -43,8 +43,8 @@ struct CExposureSetting final
         return MaskedSetting::GetTrTaskInfo(info);
     }
 
-    // One mask out of range switches all of them off. Below version 6, exposures of tone and camera that
-    // cancel each other count as none.
+    // One mask out of range switches all of them off, unless the whole picture has an exposure too. Below
+    // version 6, exposures of tone and camera that cancel each other count as none.
     bool IsNoEffect() const override {
         const bool bEven = eEffectVersion < EFFECT_VERSION_6
                                ? dExposure + dCameraCorrectExposure == 0.0
@@ -94,7 +94,7 @@ private:
     }
 };
 
-// Exposure in EV that comes with the camera correction.
+// Exposure in EV that comes with the camera correction, from version 8 on.
 struct CCameraCorrectExpSetting final
     : Setting<CCameraCorrectExpSetting, CBaseEffectSetting, nullptr, TASK_CAMERA_CORRECT_EXPOSURE> {
     double dExposure = 0.0;

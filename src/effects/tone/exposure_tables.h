@@ -7,8 +7,9 @@
 
 namespace pixora {
 
-// Exposure up to effect version 6. Light is multiplied as in a camera; the stronger the exposure, the more a
-// shoulder holds the highlights back and a toe deepens the shadows.
+// Exposure up to effect version 7, and that of the camera correction in all versions. Light is multiplied as
+// in a camera; the stronger the exposure, the more a shoulder holds the highlights back and a toe deepens the
+// shadows.
 class ExposureTables {
 public:
     static constexpr int32_t kMaxAmount = 12000;  // thousandths of EV, to either side

@@ -47,8 +47,9 @@ private:
 class CHistogram final : public CBaseEffect {
 public:
     // Counts the setting's rectangle into its record. The rectangle may reach one pixel past the right and
-    // the lower edge, which then count twice; E_FAIL, with all counts 0, where it reaches further. With
-    // bMerge, red, green and blue each get the largest of their three counts.
+    // the lower edge, a turned one less than two past any edge; the border repeats there. E_FAIL, with all
+    // counts 0, where it reaches further. With bMerge, red, green and blue each get the largest of their
+    // three counts.
     HRESULT GetHistogram(const PixelBuffer& pixelBuffer, const CHistogramSetting& setting,
                          bool bMerge = false) const;
 };

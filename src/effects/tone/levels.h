@@ -49,7 +49,7 @@ struct CToneLevelRGBData final : CBaseEffectData {
 // Sends the input levels to the output levels and everything between them along.
 class CToneLevelControl final : public CBaseEffect {
 public:
-    // E_INVALIDARG for a level that is not from 0 to 255.
+    // E_INVALIDARG for a level that is not from 0 to 255, except in 8-bit work.
     HRESULT GenerateEffectData(const CToneLevelSetting& setting, CToneLevelData& data) const;
     HRESULT GenerateEffectData(const CToneLevelRGBSetting& setting, CToneLevelRGBData& data) const;
 
