@@ -44,6 +44,7 @@ constexpr int32_t kReach = 44;  // how far from a pixel the method reads
 // Columns are transformed one register ahead of the blocks, so rows have room for one more.
 constexpr int32_t kMostLanes = 16;  // of a register
 constexpr int32_t kTileLanes = 160, kLanesInRow = kTileLanes + kMostLanes;
+static_assert(kTileWidth + 2 * kReach + 15 <= 4 * kTileLanes);  // a tile's rows begin at every 16th column
 constexpr int32_t kCoarseLanes = kTileLanes / 4 + 8 + kMostLanes;
 constexpr int32_t kMeasuredLanes = kTileLanes - kMostLanes;
 

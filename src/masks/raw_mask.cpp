@@ -3,6 +3,7 @@
 #include "pixel/plane_record.h"
 #include "runtime/rect.h"
 #include "runtime/round.h"
+#include "strategies/box_blur.h"
 #include "strategies/mask_edges.h"
 
 #define PIXORA_INL "masks/raw_mask.inl"
@@ -16,12 +17,14 @@ HRESULT Cut(Plane<const uint8_t> plane, const MVRECT& rect, bool bInverse, Plane
     return Kernel::Run(plane, cut, bInverse ? 255 : 0, {.source = rect});
 }
 
-}  // namespace
-
+// A feather of 100 is 2.5 percent of the longer side; 0 and less is none.
 int32_t FeatherRadius(int32_t nFeather, const MVRECT& picture) {
-    const auto [shorter, longer] = std::minmax({picture.Width(), picture.Height()});
-    return std::clamp(Round(nFeather * 0.025 * longer / 100), 0, (shorter - 1) / 2);
+    const int32_t nWidth = picture.Width(), nHeight = picture.Height();
+    const int32_t nRadius = Round(nFeather * 0.025 * std::max(nWidth, nHeight) / 100);
+    return FitBoxRadius(std::max(nRadius, 0), nWidth, nHeight);
 }
+
+}  // namespace
 
 HRESULT CRawMaskAdjustment::Check(const RawMaskInfo& rawSetting, const RecordTarget& target) const {
     CHECK_PTR(rawSetting.mask.pBuffer);

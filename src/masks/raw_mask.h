@@ -19,7 +19,4 @@ private:
     bool IsSame(const RawMaskInfo&, const RawMaskInfo&) const override { return false; }
 };
 
-// The radius of the box blur for a feather of 0 to 100; 100 is 2.5 percent of the picture's longer side.
-int32_t FeatherRadius(int32_t nFeather, const MVRECT& picture);
-
 }  // namespace pixora

@@ -117,6 +117,8 @@ constexpr float kCube = 1 / (65535.0 * 65535.0);  // of a number scaled by 65535
 
 namespace pixora {
 
+const CLABColorContext g_LABColorContext;
+
 CLABColorContext::CLABColorContext() {
     for (int i = 0; i < 65536; ++i) {
         const double t = i / 65535.0;

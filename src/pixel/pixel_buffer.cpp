@@ -59,10 +59,7 @@ HRESULT CreateScratchBuffer(int32_t nWidth, int32_t nHeight, int32_t nChannel,
 }
 template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<uint8_t>&, int32_t, int32_t);
 template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<uint16_t>&, int32_t, int32_t);
-template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<int16_t>&, int32_t, int32_t);
 template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<int32_t>&, int32_t, int32_t);
-template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<uint32_t>&, int32_t, int32_t);
-template HRESULT CreateScratchBuffer(int32_t, int32_t, int32_t, OwnedBuffer<float>&, int32_t, int32_t);
 
 HRESULT CopyPixelBuffer(const PixelBuffer& pixelBufferIn, OwnedPixelBuffer& pixelBufferOut) {
     if (!pixelBufferIn.pBuffer) return E_INVALIDARG;

@@ -90,7 +90,7 @@ HRESULT CreatePixelBuffer(int32_t nWidth, int32_t nHeight, int32_t nStride, int3
                           int32_t nChannelBoundary, OwnedPixelBuffer& pixelBufferOut, int32_t nChannel = 4);
 
 // The same for a buffer that is written before it is read: its samples are anything, its rows have no
-// padding. There is one for uint8_t, uint16_t, int16_t, int32_t, uint32_t and float.
+// padding. There is one for uint8_t, uint16_t and int32_t.
 template <class Sample>
 HRESULT CreateScratchBuffer(int32_t nWidth, int32_t nHeight, int32_t nChannel,
                             OwnedBuffer<Sample>& pixelBufferOut, int32_t nColorDepth = 16,

@@ -256,7 +256,6 @@ void CRGBColorContext::RGBToHSLSaturation(uint8_t R, uint8_t G, uint8_t B, int32
     const auto hue = [&](int32_t distance) { return (distance * kSixth + chroma / 2) / chroma; };
     H = R == highest ? hue(G - B) : G == highest ? hue(B - R) + kThird : hue(R - G) + 2 * kThird;
     if (H < 0) H += kFull;
-    if (H > kFull) H -= kFull;
 }
 
 void CRGBColorContext::HSLSaturationToRGB(int32_t H, int32_t S, int32_t L, uint8_t& R, uint8_t& G,

@@ -208,6 +208,8 @@ void Label(PixelBuffer& buffer, ColorSpace space) {
 
 }  // namespace
 
+const CROMMRGBColorContext g_ROMMRGBColorContext;
+
 CROMMRGBColorContext::CROMMRGBColorContext() {
     for (int i = 0; i < 256; ++i) {
         m_dsRGB_GammaDecodeMapping[i] = DecodeSRGB(i / 255.0);

@@ -133,7 +133,7 @@ void* MapHuge(size_t bytes) {
     if (!memory) return nullptr;
     const size_t head = (kHugePage - reinterpret_cast<size_t>(memory) % kHugePage) % kHugePage;
     if (head) munmap(memory, head);
-    if (head < kHugePage) munmap(memory + head + bytes, mapped - head - bytes);
+    munmap(memory + head + bytes, mapped - head - bytes);
     madvise(memory + head, bytes, MADV_HUGEPAGE);
     return memory + head;
 }

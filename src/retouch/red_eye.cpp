@@ -39,7 +39,7 @@ CRedEyeRecoverySetting BehindTheLens(CRedEyeRecoverySetting eye, const SourceInf
     const TaskList* const tasks = source.render.pTasks;
     if (!tasks || !HasTaskId(*tasks, TASK_LENS_CORRECT)) return eye;
     const auto& lens = static_cast<const CLensCorrectSetting&>(**FindTask(*tasks, TASK_LENS_CORRECT));
-    if (lens.IsNoEffect() || !LensGeometry::Moves(lens)) return eye;
+    if (!LensGeometry::Moves(lens)) return eye;
 
     WarpPoint point{eye.nCx, eye.nCy, eye.nMajor};
     LensGeometry(lens, source.picture.nWidth, source.picture.nHeight).MapPoint(LENS_TO_DESTINATION, point);

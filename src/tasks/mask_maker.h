@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "platform/pages.h"
-#include "runtime/saturate.h"
+#include "runtime/round.h"
 #include "tasks/image_services.h"
 #include "tasks/mask_mapping.h"
 #include "tasks/mask_view.h"
@@ -25,9 +25,7 @@ struct RecordTarget {
     int32_t nHeight = 0;
 
     float Scaled(float fValue) const { return fValue / fScale; }
-    int32_t Rounded(int32_t nValue) const {
-        return SaturatingCast<int32_t>(Scaled(static_cast<float>(nValue)) + 0.5);
-    }
+    int32_t Rounded(int32_t nValue) const { return Round(Scaled(static_cast<float>(nValue))); }
 };
 
 // Keeps the records of one kind. They have passed CheckRecord; one that is refused here leaves nothing.

@@ -70,9 +70,6 @@ public:
 
     // After an update: the words of a set, band after band, each from 0 to the boundary.
     const uint32_t* Words(int32_t nSet) const { return WordsOf(nSet, 0); }
-    int32_t Entry(int32_t nSet, int32_t nBand, int32_t nLevel) const {
-        return WordsOf(nSet, nBand)[nLevel] & 65535;
-    }
 
     // How many curves were calculated so far.
     int32_t DrawCount() const { return m_nDrawCount; }
