@@ -30,7 +30,7 @@
 //   - the eColorSpace of 16-bit pixels was left at sRGB: a picture comes out white, an output nearly black;
 //   - the tasks of one render left out a brush, and with that its strokes were lost: tools that make their
 //     brush start full (MaskRef) then cover everything, dodge and burn, teeth and smooth skin do nothing,
-//     and all others fail;
+//     skin tone and colour splash go on without the strokes, and all others fail;
 //   - the eEffectVersion of the record lies before the first one of its task (task_ids.h).
 //
 // The log on the standard error stream tells why a call failed. To switch it on, name a file with these lines
@@ -42,16 +42,18 @@
 // A new host may skip IBasicAdjustCtrl, with which this file opens, and read on at PropertyID.
 //
 // Every method answers E_POINTER for a missing record or array and E_INVALIDARG for an unknown image or
-// buffer identifier and for records that hold impossible counts, sizes or numbers; nothing is changed then.
-// The comments name what else can happen. E_OUTOFMEMORY is possible everywhere.
+// buffer identifier and for records that hold impossible sizes or numbers; nothing is changed then. The
+// comments name what else can happen. E_OUTOFMEMORY is possible everywhere.
 //
 // Records are read during the call and never kept; their reserved fields stay as a fresh record has them.
 // Pixels belong to the host: those of a picture and its buffers stay in place and unchanged until
 // ReleaseImage and UnregisterImageRatio.
 //
-// Methods may be called from any thread. While a buffer renders, only Image_CancelRunAllTask is meant for it;
-// queries and detections wait. An engine object renders one buffer at a time, on all its workers, so a slider
-// waits while it exports; what shall render side by side needs an engine object each.
+// Methods may be called from any thread. While a buffer renders, all calls for it wait, except
+// Image_CancelRunAllTask. So do renders, Image_StartRunAllTask and detections for other buffers,
+// ConfigProperty, and all that sets, registers or releases. An engine object renders one buffer at a time, on
+// all its workers, so a slider waits while it exports; what shall render side by side needs an engine object
+// each.
 //
 // A forked child may go on with the engine objects of its parent, if none was at work when it was forked.
 // Where the parent has used OpenCL, the child first switches PROPERTY_OPENCL off.
@@ -187,7 +189,7 @@ public:
     PIXORA_USE_INSTEAD(GetToneCurveInfo)
     virtual HRESULT GetToneMappingInfo(ToneMappingInfo* pMappingInfo) = 0;
 
-    // The table of a tone curve, as a host draws it.
+    // The table of a tone curve, as a host draws it. E_INVALIDARG for points or splits that share an entry.
     virtual HRESULT GetToneCurveInfo(const ChannelSetting* pCurveSetting, ToneMappingInfo* pMappingInfo) = 0;
 
     // The same for one channel of three: eChannel 0 red, 1 green, 2 blue.
@@ -203,8 +205,8 @@ public:
     // Colour temperature in kelvin, and tint, of a white point given as CIE X, Y, Z.
     virtual HRESULT GetWhitePointValue(const double* dXYZ, double* pdTemperature, double* pdTint) = 0;
 
-    // As OvUdExpsrImage. Input and output region may lie at different places but have the same size,
-    // E_INVALIDARG otherwise; an empty region stands for the whole buffer.
+    // As OvUdExpsrImage, but copies the region alone. Input and output region may lie at different places but
+    // have the same size, E_INVALIDARG otherwise; an empty region stands for the whole buffer.
     virtual HRESULT GetOvUdExpsrImage(const BufferData* pInput, const BufferData* pOutput,
                                       const OvUdExpsrSetting* pSetting) = 0;
 
@@ -226,15 +228,15 @@ protected:
 // for the export after that, and switch them off when the picture is released: on 48 megapixels this spares
 // the export 900 MB.
 enum PropertyID : int32_t {
-    PROPERTY_IN_PLACE_EFFECT = 1,     // 0; the older region methods work without a second buffer
+    PROPERTY_IN_PLACE_EFFECT = 1,     // 0; OvUdExpsrImage paints a 16-bit input too
     PROPERTY_CACHE_IMAGE = 2,         // 0; keep rendered steps for the next render
     PROPERTY_BLOCK_PROCESSING = 3,    // 1; render in blocks, which takes less memory
     PROPERTY_MULTI_THREAD = 4,        // 1; off, the calling thread renders alone
     PROPERTY_CACHE_DATA = 5,          // 0; keep masks and tables for the next render
     PROPERTY_FAST_MASK = 6,           // 0; render only what new brush points touch
     PROPERTY_ALL_CACHES = 7,          // sets both caches and the fast mask
-    PROPERTY_VIDEO_MODE = 8,          // 0; noise and HDR tasks belong to the frames of a film; from effect
-                                      // version 4 on it also changes the look of fill light and recovery
+    PROPERTY_VIDEO_MODE = 8,          // 0; noise and HDR that are pushed while it is on belong to a film, and
+                                      // fill light and recovery look different from effect version 4 on
     PROPERTY_THREADED_KERNELS = 9,    // 1; several threads share each step of a block
     PROPERTY_OPENCL = 16,             // 0; effects that can do so run on the device of SelectDevice
     PROPERTY_PERFORMANCE = 17,        // 0; record times for Query_PerformanceInfo
@@ -251,7 +253,8 @@ public:
 
     // fScale is the size of the picture that coordinates refer to, divided by the size of this one;
     // usually 1. E_INVALIDARG when the identifier is taken, and for a scale that is not above 0. Effects that
-    // measure the whole picture read these pixels; a render needs a buffer too, which may have the same ones.
+    // measure the whole picture read these pixels, and fail where RegisterImageRatio would refuse the format.
+    // A render needs a buffer too, which may have the same ones.
     virtual HRESULT SetImage(int32_t lImageID, const BufferData* pBufferData, const float& fScale) = 0;
 
     // fRatio is the size of the buffer divided by that of the picture, above 0. E_FAIL when the identifier is
@@ -343,9 +346,9 @@ public:
     virtual HRESULT Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
 
     // Returns when the region is rendered. On a failure the output may hold some finished blocks, and nothing
-    // else has changed. PIXORA_E_OPENCL for a failure with OpenCL on. A region may reach one pixel past the
-    // border: the output then holds the clipped rectangle, or, with a crop, repeats the border. E_INVALIDARG
-    // for one that reaches further, and for a buffer without pixels.
+    // else has changed. With OpenCL on, each failure of a render is PIXORA_E_OPENCL. A region may reach one
+    // pixel past the border: the output then holds the clipped rectangle, or, with a crop, repeats the
+    // border. E_INVALIDARG for one that reaches further, and for a buffer without pixels.
     virtual HRESULT Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) = 0;
 
     // Makes a running render stop soon. It then answers like any other failure, E_FAIL or with OpenCL on
@@ -355,16 +358,17 @@ public:
     // Adds the edit that eTaskID names, or replaces the one of the same task. An unknown task is passed over
     // with S_OK, as is one that lacks so early an effect version.
     //
-    // The order of the pushes does not matter, except among spots and objects. Coordinates are rounded to
-    // pixels of the buffer; Image_GetTask tells how large the output of a crop is.
+    // The order of the pushes matters only among spots and objects, and where several tasks set the same.
+    // Coordinates are rounded to pixels of the buffer; Image_GetTask tells how large the output of a crop is.
     //
-    // Tasks that set an exposure share it, and it is applied in the highest of their versions. The record of
-    // masks counts as version 4 at most. So with local exposures always push TASK_TONE too, if need be a
-    // neutral one: otherwise the first touch of contrast changes what was painted, a middle grey under 1 EV
-    // by 12 levels.
+    // Of exposures the last that is not 0 counts; of local ones, and of recovery and fill light, the last
+    // record that has any. So TASK_TONE_MASK and TASK_EXPOSURE_MASK take the same masks. Exposures are
+    // applied in the highest of their versions, and the record of masks counts as version 4 at most. So with
+    // local exposures always push TASK_TONE too, if need be a neutral one: otherwise the first touch of
+    // contrast changes what was painted, a middle grey under 1 EV by 12 levels.
     //
-    // Every push of a spot adds one. To move or remove a spot, clear the list and push it anew: only the
-    // spots that this changes are made again.
+    // Every push of a spot, red eye, mesh or liquify adds to the earlier ones. To change or remove one, clear
+    // the list and push the others anew: only the spots that this changes are made again.
     //
     // Places of spots and objects are those of the unwarped picture, so a host shows it without its warps
     // while the user places them. Objects lie above all spots. Masks, analyses and mended red eyes do not
@@ -383,8 +387,9 @@ public:
     // Erase removes the tasks from beginIndex up to endIndex, without the latter, or nothing if the list ends
     // before.
     //
-    // To render an edit again, a host keeps its own records. Of those that come back from here and are pushed
-    // again, light takes its oldest look and camera correction loses its exposure.
+    // To render an edit again, a host keeps its own records: spots, objects and warps do not come back from
+    // here, light comes with its oldest look, camera correction without its exposure, and sharpness from a
+    // preview with smaller radii.
     virtual HRESULT Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
     virtual HRESULT Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t beginIndex,
                                     uint32_t endIndex) = 0;
@@ -398,13 +403,13 @@ public:
     // that is refused leaves nothing. A render that needs a mask which is not there answers E_INVALIDARG; a
     // brush mask is there once it has a BrushMaskInfo, or while a task names it that decides how it starts.
     //
-    // A mask is forgotten by the first render of its buffer whose tasks no longer name it, if those of the
-    // render before did. A task names its masks also while its amount is 0.
+    // A mask belongs to one buffer, and is forgotten by the first render whose tasks no longer name it, if
+    // those of the render before did; selections stay. A task names its masks also while its amount is 0.
 
-    // Brush masks, selections and face points also reach the reduced picture that the analyses use (skin
-    // tone, colour splash, eye bags). All buffers share that one: strokes that are sent through two buffers
-    // stand in it twice, unless the second ones come as EffectInfo, and stay until no buffer names their mask
-    // or a BrushMaskClearInfo takes them.
+    // Brush masks and face points also reach the reduced picture that the analyses use (skin tone, colour
+    // splash, eye bags). All buffers share that one: strokes that are sent through two buffers stand in it
+    // twice, unless the second ones come as EffectInfo, and stay until no buffer has or names their mask or a
+    // BrushMaskClearInfo takes them.
     virtual HRESULT Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID,
                                         const BaseMaskInfo* pMaskInfo) = 0;
 
@@ -417,7 +422,7 @@ public:
     virtual HRESULT Image_ClearAllEffectInfo(int32_t lImageID, int32_t lBufferID) = 0;
 
     // pParam points to the int32_t identifier of a brush mask (MASK_TYPE_BRUSH, TASK_BRUSH, TASK_BRUSH_LIST)
-    // or mesh (MASK_TYPE_MESH), or to a LiquifyPointSetting (MASK_TYPE_WARP).
+    // or mesh (MASK_TYPE_MESH), or to a LiquifyPointSetting (MASK_TYPE_WARP). S_OK for an unknown buffer.
     virtual HRESULT Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID, int32_t effectID,
                                           const void* pParam) = 0;
 
@@ -501,7 +506,7 @@ class IPixora2 : public IPixora {
 public:
     using IPixora::Image_ClearEffectInfo;
 
-    // The type of the record belongs to its effectID, E_POINTER otherwise.
+    // The type of the record belongs to its effectID, E_POINTER otherwise and for an unknown buffer.
     virtual HRESULT Image_ClearEffectInfo(int32_t lImageID, int32_t lBufferID,
                                           const BaseMaskClearInfo* pMaskClearInfo) = 0;
 
@@ -529,7 +534,7 @@ public:
     virtual HRESULT Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
     // Noise, white balance, tone and saturation at once, in the latest version and from 5000 K. White balance
-    // and tone are pushed on the way, and stay also after a failure.
+    // and tone are pushed on the way, and stay also after a failure; the record then holds what was found.
     virtual HRESULT Detect_AutoSettings(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
 protected:

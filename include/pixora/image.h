@@ -49,13 +49,14 @@ struct ROI {
     int32_t y = 0;
     int32_t width = 0;
     int32_t height = 0;
-    float angle = 0.0f;  // degrees; turns the region about its top left corner, as a crop with rotation does
+    float angle = 0.0f;  // that of the crop, else 0; turns the region about its own top left corner
 
     friend constexpr bool operator==(const ROI&, const ROI&) = default;
 };
 
-// Where a picture comes from. From effect version 4 on, white balance corrects the blue of bright places in
-// all but SOURCE_RAW, and automatic white balance looks for a light that fits the source.
+// Where a picture comes from; each of its buffers tells it anew. From effect version 4 on, white balance
+// corrects the blue of bright places in all but SOURCE_RAW, and automatic white balance looks for a light
+// that fits the source.
 enum PictureSource : int32_t {
     SOURCE_DEVELOPED = 0,  // by a camera or another program
     SOURCE_RAW = 1,        // by the host's raw decoder
@@ -88,7 +89,7 @@ struct BufferRowTable {
 // longer than the edits; huge pages spare most of that (on Linux: madvise with MADV_HUGEPAGE).
 struct BufferData : BufferFirstRow, BufferLayout {};
 
-// A picture whose rows lie apart: ppBuffer points to nHeight row pointers. All memory is the host's.
+// A picture whose rows lie apart: ppBuffer points to nHeight row pointers, which stay as long as the pixels.
 struct BufferDataChunk : BufferRowTable, BufferLayout {};
 
 }  // namespace pixora

@@ -2,8 +2,7 @@
 //
 // A mask is named by its kind and the identifier that the host gave it. Lengths and positions are pixels of
 // the picture that was set with SetImage. Arrays belong to the host and need to live only until the call
-// returns, except for the pixels of a raw mask. Records are never changed: one record can go to several
-// pictures.
+// returns, except for the pixels of a raw mask.
 //
 // Under a lens correction, brushes, gradients and selections move with the picture; ellipses, raw and focus
 // masks stay where they are.
@@ -78,7 +77,7 @@ struct SelectionMaskInfo {
     int32_t nMaskID = 0;
     int32_t nReserved = 0;
     int32_t nRunCount = 0;
-    int32_t nFeather = 0;  // 0..100; 100 softens the edge over 2.5 percent of the longer side
+    int32_t nFeather = 0;  // 0..100; 100 softens the edge over 5 percent of the longer side, mostly outside
     int32_t nExpand = 0;   // 100 grows it by 1.25 percent of the longer side, negative shrinks it
     uint8_t bInvert = 0;   // selects what lies outside the runs
     const MaskRun* pRuns = nullptr;
@@ -87,11 +86,11 @@ struct SelectionMaskInfo {
 // A mask that the host painted itself.
 struct RawMaskInfo {
     int32_t nMaskID = 0;
-    // One byte per pixel, 0..255, at the size of the picture that is rendered: pBuffer, nWidth, nHeight and
+    // One byte per pixel, 0..255, at the size of the buffer that is rendered: pBuffer, nWidth, nHeight and
     // nStride. The host keeps the pixels alive and unchanged until the mask is gone.
     BufferData mask = {};
     uint8_t byReserved[20] = {};
-    int32_t nFeather = 0;  // 0..100; 100 softens the edge over 2.5 percent of the longer side
+    int32_t nFeather = 0;  // 0..100; 100 softens the edge over 5 percent of the longer side
     int32_t nReserved = 0;
     uint8_t bInverse = 0;
 };
@@ -299,14 +298,14 @@ struct MeshMaskClearInfo : BaseMaskClearInfo {
 struct LiquifyMaskClearInfo : BaseMaskClearInfo {
     LiquifyMaskClearInfo() : BaseMaskClearInfo(MASK_TYPE_WARP) {}
 
-    const LiquifyPointSetting* pLiquifyPointSetting = nullptr;  // its nMode and nMaskID name the strokes
+    // Takes the strokes of its nMaskID: those that protect if its nMode is LIQUIFY_PROTECT, else all others.
+    const LiquifyPointSetting* pLiquifyPointSetting = nullptr;
 };
 
 // The older way to add brush points and selections. effectID is TASK_BRUSH for the one point in brushPoint,
 // TASK_BRUSH_LIST for brushPoints, or TASK_SELECTION; any other value is ignored.
 //
-// Strokes for a second buffer go this way, behind the BrushMaskInfo that it gets as ever: in a second
-// BaseMaskInfo, skin tone and colour splash count them twice.
+// Strokes for a second buffer go this way, behind the BrushMaskInfo that it gets as ever.
 struct EffectInfo {
     int32_t effectID = 0;
     BrushPointInfo brushPoint = {};

@@ -13,7 +13,7 @@ constexpr HRESULT MakeResult(uint32_t code) {
 }
 
 constexpr HRESULT S_OK = 0;
-constexpr HRESULT S_FALSE = 1;  // success, but there was nothing to do
+constexpr HRESULT S_FALSE = 1;  // success, but the answer is no, or nothing was done
 
 constexpr HRESULT E_NOTIMPL = MakeResult(0x80004001);      // not provided by this object or buffer format
 constexpr HRESULT E_NOINTERFACE = MakeResult(0x80004002);  // the object lacks the interface asked for

@@ -37,14 +37,16 @@ struct PixelInfo {
     uint16_t RGB[3] = {};  // GetPixelInfo: red, green and blue as they stand in the buffer
     int32_t HSV[3] = {};   // hue 0..36000 hundredths of a degree, saturation and value 0..32640
 
-    // Set by the host to choose what GetPixelInfo computes besides RGB.
+    // Set by the host to choose what GetPixelInfo computes besides RGB. With both, HSV is that of ROMMRGB.
     uint32_t bCalcROMMRGB = 0;
     uint32_t bCalcHSV = 0;
 
     // Red, green and blue: gamma-encoded from GetPixelInfo, linear from the map queries; 0..65535.
     uint16_t ROMMRGB[3] = {};
 
-    double dToneWeight[4] = {};  // Query_ToneCurveTATMapInfo: share of each region of the tone curve, 0..1
+    // Query_ToneCurveTATMapInfo: for the curve of all channels the middle one of ROMMRGB, then red, green and
+    // blue; 0..1. Raised to the power 1 / 1.8 they are places on the curves (fPointX).
+    double dToneWeight[4] = {};
 };
 
 // The table of a tone curve.
@@ -83,7 +85,7 @@ struct WarpPoint {
     int32_t nY = 0;
     int32_t nRadius = -1;   // -1: none
     float fLength = -1.0f;  // -1: none
-    float fAngle = -1.0f;   // degrees, -1: none
+    float fAngle = -1.0f;   // degrees clockwise, -1: none
 };
 
 // Pixels, from the top left corner of the picture.
@@ -112,7 +114,7 @@ struct OvUdExpsrSetting {
     int32_t nUnderColor[3] = {};
 };
 
-// Asks where a point of a face lay before the face effects moved it. Everything belongs to the host.
+// Asks where a point of a face lay before the face effects moved it.
 struct OriginalFeaturePointQuery {
     uint64_t nReserved = 0;
     const EyeEnlargeSetting* pEyeEnlarge = nullptr;      // effects in force, null for none

@@ -123,8 +123,8 @@ public:
     // Begin opens a tool on a copy of an 8-bit blue-green-red picture, whatever format its descriptor names.
     // End closes it, and so does a Begin that fails. While a tool is closed, and without Orvin.so, its
     // methods answer E_POINTER. Masks have the picture's size unless said, and a point outside the picture
-    // counts as its nearest pixel. Arguments without a name have no influence; methods without arguments,
-    // other than End, answer E_NOTIMPL.
+    // counts as its nearest pixel. Arguments without a name have no influence; numbered methods without
+    // arguments answer E_NOTIMPL.
 
     // Removes specks and holes: a pixel becomes 255 where more than half of the 5 x 5 around it are 128 or
     // more, else 0. Post-processing needs no Begin.

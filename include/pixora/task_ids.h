@@ -75,7 +75,8 @@ enum TaskID : int32_t {
     TASK_FACE_THINNING = 40,     // faceThinningSetting; from 7
     TASK_EYE_BAG_REMOVAL = 56,   // eyeBagRemovalSetting; from 7
 
-    // Queries, answered by the next render
+    // Queries, answered by the next render. A render that is refused leaves them waiting, and with them their
+    // pointers to the host's memory: call Image_ClearTask before that memory goes.
     TASK_OUTPUT_BUFFER = 19,              // outputBufferSetting
     TASK_HISTOGRAM = 35,                  // histogramSetting, as all histograms; counts the result
     TASK_LEVEL_HISTOGRAM = 51,            // in front of TASK_LEVEL

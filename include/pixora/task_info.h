@@ -3,11 +3,11 @@
 // To push an edit, make a TrTaskInfo, set eTaskID and the record of that task (task_ids.h names it) and pass
 // a pointer to it. The task looks at no other record, so one TrTaskInfo can hold several edits and be pushed
 // once for each. Values out of range are stored as they come and switch the task off. To take an edit back,
-// clear the task list and push the others again: a record without effect does not always replace an earlier
-// one.
+// clear the task list and push the others again.
 //
 // Everything a record points to belongs to the host and needs to live only until the call returns, except
-// where a field says otherwise. Positions and lengths are pixels of the picture that was set with SetImage.
+// where a field says otherwise. Positions and lengths are pixels of the picture that was set with SetImage,
+// in detections and histograms those of the buffer.
 #pragma once
 
 #include <compare>
@@ -27,8 +27,9 @@ inline constexpr int32_t kMaxTaskMasks = 46;
 // The mask that limits a task.
 //
 // TASK_BW_TINT, TASK_BLACK_WHITE_MASK, TASK_BLUR_MASK, TASK_GRAIN and TASK_LENS_BLUR_MASK make the brush that
-// they name start full, and strokes take it away. It is so for every task that names this brush: give each of
-// the five a brush of its own.
+// they name start full, and strokes take it away; in TASK_DODGE_BURN, TASK_TOOTH_WHITENING and
+// TASK_SKIN_SMOOTH it starts empty, whatever its BrushMaskInfo says. It is so for every task that names this
+// brush: give each of these a brush of its own.
 struct MaskRef {
     int32_t nMaskType = 0;  // MaskType, or the identifier of the tool that made it
     int32_t nMaskID = -1;   // as in the record that was sent with Image_AddEffectInfo (masks.h)
@@ -100,8 +101,7 @@ struct SaturationMaskSetting : MaskedEntries<SaturationSetting, 0> {
     uint8_t byReserved[16] = {};
 };
 
-// Bands: red, orange, yellow, green, aqua, blue, purple, magenta. All values -100..100; one beyond switches
-// the task off.
+// Bands: red, orange, yellow, green, aqua, blue, purple, magenta. All values -100..100.
 struct HSLColorSetting {
     int32_t nHue[8] = {};
     int32_t nSaturation[8] = {};
@@ -124,7 +124,6 @@ struct BWSetting {
     uint8_t byReserved[16] = {};
 };
 
-// A brush starts as the whole picture here, and a stroke brings the colour back.
 struct BWMaskSetting {
     BWSetting values = {};
     MaskRef mask = {};
@@ -132,8 +131,7 @@ struct BWMaskSetting {
 };
 
 // Turns what the mask covers grey and tones it. Only the hue of the colour matters, unless it is very strong;
-// pure grey tones nothing. In TASK_BW_TINT a brush starts as the whole picture, and a stroke brings the
-// colour back.
+// pure grey tones nothing.
 struct TintSetting {
     uint16_t RGB[3] = {};  // sRGB, 0..255
     double dAmount = 0.0;  // 0..100 percent
@@ -157,6 +155,9 @@ struct SplitToneSetting {
     uint8_t byReserved[4] = {};
 };
 
+// The source is a colour as the other edits of light and colour leave it, beside TASK_BLACK_WHITE only white
+// balance. Pixels get the target's hue and saturation. They become lighter if its largest linear sample is
+// above half of the range, else darker, and almost black below a quarter.
 struct ColorReplaceSetting {
     uint16_t nSrcR = 0;
     uint16_t nSrcG = 0;
@@ -168,12 +169,13 @@ struct ColorReplaceSetting {
     // for a pale source, if their saturation is near too. Brightness counts only where one of the two is
     // grey.
     float fSrcTolerance = 0.0f;
-    float fTgtTolerance = 0.0f;  // changes no pixel; equal colours with equal tolerances switch the entry off
+    float fTgtTolerance = 0.0f;  // changes no pixel; equal colours with equal tolerances switch the task off
     int32_t nColorSpace = SRGB_SPACE;  // of both colours: SRGB_SPACE (0..255) or ROMMRGB_SPACE (0..65535)
     uint8_t byReserved[16] = {};
 };
 
-// A stroke paints its entry in. All entries look at the pixel as it came; the last that matches decides.
+// A stroke paints its entry in. All entries look at the pixel as it came; the last that matches decides. An
+// entry with equal colours still evens out what matches while another one has an effect.
 struct ColorReplaceMaskSetting : MaskedEntries<ColorReplaceSetting, -1> {};
 
 // Keeps the picked colour and turns all others grey. The colour is looked for before white balance and tone.
@@ -221,31 +223,31 @@ struct ToneMaskSetting : ToneMaskHead, MaskedEntries<ToneMaskEntry, 0> {
     uint8_t byReserved[20] = {};
 };
 
-// Opens shadows, holds lights and brings out texture. With a value out of range the task has no effect.
+// Opens shadows, holds lights and brings out texture.
 struct HDRSetting {
     int32_t nHdrParam1 = 0;   // strength of the compression, 0..100
     int32_t nHdrParam2 = 1;   // its radius in 2000ths of the longer side, 1..50
     int32_t nHdrParam3 = 0;   // its balance, from -100 (spares the bright side) to 100 (the dark one)
     float fHdrParam4 = 1.0f;  // gain of the detail, 0..5; 1 leaves it
     int32_t nHdrParam5 = 1;   // its radius, as above
-    int32_t nHdrParam6 = 0;   // its balance, as above
+    int32_t nHdrParam6 = 0;   // -100 spares what is lighter than its surroundings, 100 what is darker
     uint8_t byReserved[16] = {};
 };
 
 struct DodgeBurnSlot {
-    double dExposure = 0.0;    // -12..12
+    double dExposure = 0.0;    // -12..12, weaker than as many EV
     double dSaturation = 0.0;  // 0 derives the saturation, any other value moves it with the exposure
     MaskRef mask = {};         // identifier -1: the slot is not used
 };
 
-// Both slots brighten with a positive exposure: the burn slot darkens only with a negative one. Not for 8-bit
-// work.
+// Both slots brighten with a positive exposure: the burn slot darkens only with a negative one.
 struct DodgeBurnSetting {
     DodgeBurnSlot dodge = {};
     DodgeBurnSlot burn = {};
     uint8_t byReserved[16] = {};
 };
 
+// Gamma-encoded values of the working space, as bGammaEncode has them counted: the grey 128 of sRGB is 109.
 struct LevelPivots {
     int32_t nInput[5] = {};   // 0..255, rising; all below the first becomes black
     int32_t nOutput[5] = {};  // 0..255; a level outside this range, in or out, fails the render
@@ -269,20 +271,20 @@ struct ChannelSetting {
     int32_t nLights = 0;
     int32_t nDarks = 0;
     int32_t nShadows = 0;
-    float fShadowSplit = 0.25f;     // 0.1..0.7; the three splits are strictly increasing
+    float fShadowSplit = 0.25f;     // 0.1..0.7; each split lies 0.05 or more below the next
     float fMiddleSplit = 0.5f;      // 0.2..0.8
     float fHighlightSplit = 0.75f;  // 0.3..0.9
-    int32_t nMaxValue = 65535;      // 1..65535, largest value of the curve's table
-    int32_t nPointCount = 0;        // 0..20
-    float fPointX[20] = {};         // 0..1, strictly increasing
+    int32_t nMaxValue = 65535;      // 1..65535, end of the curve's table; renders leave lighter samples alone
+    int32_t nPointCount = 0;        // 0 or 2..20; before the first and behind the last the curve is level
+    float fPointX[20] = {};         // 0..1 on the scale of LevelPivots, strictly increasing
     float fPointY[20] = {};         // 0..1
     uint8_t bManual = 0;            // use the finished table
-    int32_t nManualBoundary = 0;    // largest index and value of the table, 1..65535
+    int32_t nManualBoundary = 0;    // largest index and value of the table: 65535, or lighter samples stay
     int32_t nManualCount = 0;       // entries of the table, more than nManualBoundary
 
-    // The host's when it pushes a curve. In a record that the engine filled it belongs to the engine and
-    // lives until the buffer is unregistered (for the engine's own task list: until the engine object is
-    // gone).
+    // For linear samples, unlike that of GetToneCurveInfo, which is for drawing. The host's when it pushes a
+    // curve. In a record that the engine filled it belongs to the engine and lives until the buffer is
+    // unregistered (for the engine's own task list: until the engine object is gone).
     const int32_t* pnManualMappingTable = nullptr;
     uint8_t byReserved[16] = {};
 };
@@ -302,13 +304,14 @@ struct CameraCorrectSetting {
     int32_t nHueDivisions = 0;  // the product of the three is at most 2^20; all 0: no table
     int32_t nSatDivisions = 0;
     int32_t nValDivisions = 0;
-    double dExposure = 0.0;  // EV, added to the exposure of the tone task
+    double dExposure = 0.0;  // EV; comes before the tone task's, up to version 7 added to that
     int32_t nBlacks = 0;     // -100..100; like the contrast, it counts only with a table
     int32_t nReserved0 = 0;
     int32_t nContrast = 0;  // -100..100
     int32_t nReserved1 = 0;
 
-    // Hue slowest, value fastest. Owned like pnManualMappingTable of ChannelSetting.
+    // Hue slowest, value fastest, of linear samples. Entry i of n stands at i / n of the range; the last
+    // saturation and value hold to its end. Owned like pnManualMappingTable of ChannelSetting.
     const CameraCorrectTableEntry* pTable = nullptr;
 };
 
@@ -483,32 +486,36 @@ struct LensBlurMaskSetting {
 // ---- Geometry ----
 
 // What stays of the picture. Scaled to the buffer, it is the size of the output of a whole render. It lies
-// within the picture, also when it is turned; otherwise the render answers E_INVALIDARG.
+// within the picture, also when it is turned; otherwise the render answers E_INVALIDARG. A preview is less
+// strict, since its sides are rounded: limit a crop that was drawn there to the picture, or the export fails.
 struct CropRotateSetting : CropRegion {
     uint8_t byReserved[16] = {};
 };
 
-// A value out of range switches the vignette off. TASK_VIGNETTE runs in front of the lens correction and
-// bends with it. TASK_POST_VIGNETTE follows the crop and ignores nMode; before version 6 it takes an output
-// in the working space for sRGB. Except there from version 6 on, the amount passes through the curve of the
-// midpoint, so small ones do little: -30 at midpoint 50 less than a tenth.
+// TASK_VIGNETTE runs in front of the lens correction and bends with it. TASK_POST_VIGNETTE follows the crop
+// and ignores nMode; before version 6 it takes an output in the working space for sRGB. Except there from
+// version 6 on, the amount passes through the curve of the midpoint, so small ones do little: -30 at midpoint
+// 50 less than a tenth.
 struct VignetteSetting {
     int32_t nAmount = 0;     // -100..100, negative darkens the edges
     int32_t nMidpoint = 0;   // 0..100, larger values keep the effect nearer to the edges
     int32_t nFeather = 100;  // 0..100, 0 is a hard edge
     int32_t nRoundness = 0;  // -100..100; 0 follows the frame, 100 is a circle, -100 a rectangle
     int32_t nMode = 1;       // 0 by tone curve, 1 by blending toward white or black
-    int32_t nCropWidth = 0;  // of the cropped picture; this and the next two are filled by the engine
+    int32_t nCropWidth = 0;  // this and the next two are kept for the host: the engine knows the crop
     int32_t nCropHeight = 0;
-    MVRECT rectCropROI = {};  // what the output shows of it
+    MVRECT rectCropROI = {};
     uint8_t byReserved[16] = {};
 };
 
+// f(r) = 1 + dK1 r^2 + dK2 r^4 + dK3 r^6, with r the distance from the centre. What the photo shows at r
+// moves to r f(r), red and blue against green; vignetting multiplies by f(r). Three zeros in params1 switch
+// the polynomial off, in params2 the blend; a dK1 of 1e-9 is neutral in it.
 struct LensPolynomial {
-    double dK1 = 0.0;  // of r^2, r^4 and r^6, with r the distance from the centre
+    double dK1 = 0.0;
     double dK2 = 0.0;
     double dK3 = 0.0;
-    double dScale = 1.0;   // 0 or less switches the polynomial off
+    double dScale = 1.0;   // 0 or less in params1 switches the polynomial off
     double dWeight = 0.5;  // share of its entry in the blend of both entries
 };
 
@@ -523,8 +530,8 @@ struct LensProfileEntry {
 
 // Manual amounts are made for -100..100 but not limited. The red and blue polynomials are scaled to fill the
 // picture as that of the distortion is, and the two amounts alone make GetCropRegion give up a few pixels.
-// Brushes, gradients, selections and red eyes are given in the uncorrected picture and move with it. Empty
-// corners are opaque grey.
+// Crops, centres of blurs and some masks (masks.h) are given in the corrected picture, all else in the
+// uncorrected one. Empty corners are opaque grey.
 struct LensCorrectRecord {
     int32_t nDistortion = 0;  // positive shrinks the middle of the picture; the corners stay
     int32_t nVertical = 0;    // perspective; 100 tilts by 35 degrees
@@ -625,10 +632,10 @@ struct RedEyeRecoverySetting {
     uint8_t byReserved[20] = {};
 };
 
-// Not for 8-bit work. An amount beyond -255..255 switches the task off.
+// An amount beyond -255..255 switches the task off.
 struct ToothSetting {
-    int32_t nAmount = 0;      // 0..100; 0 stands for 20
-    int32_t nThreshold = -1;  // 0..65535, darker pixels stay as they are; negative switches the task off
+    int32_t nAmount = 0;      // 0..100, takes colour away and brightens; 0 only brightens, as much as 20
+    int32_t nThreshold = -1;  // 0..65535, linear; darker pixels only lose colour; negative: task off
     MaskRef mask = {};
     uint8_t byReserved[16] = {};
 };
@@ -642,7 +649,6 @@ struct ShowMaskSetting {
 
 // ---- Faces ----
 
-// A value out of range switches the task off.
 struct SkinSmoothSetting {
     int32_t nAmount = 0;  // 0..100 percent
     int32_t nLevel = 0;   // 0..100, larger values smooth coarser structures
@@ -650,11 +656,11 @@ struct SkinSmoothSetting {
     uint8_t byReserved[16] = {};
 };
 
-// From effect version 6 on, and not for 8-bit work. What looks like the colour under the dropper counts as
-// skin; it is found after white balance and tone, and follows a lens correction but no warps.
+// From effect version 6 on. What looks like the colour under the dropper counts as skin; it is found after
+// white balance and tone, and follows a lens correction but no warps.
 struct SkinToneSetting {
-    uint16_t OriColor[3] = {};  // colour of the skin: red, green, blue of the working space, 0..65535
-    uint16_t DstColor[3] = {};  // wanted colour; black fails the render
+    uint16_t OriColor[3] = {};  // as picked; the engine itself reads the colour under the dropper
+    uint16_t DstColor[3] = {};  // wanted red, green, blue of the working space, 0..65535; black fails
     // 0..100, how far from the dropper's a colour counts as skin; 0 switches the task off.
     float fRange = 0.0f;
     float fAmount = 0.0f;  // percent, also of the next three; it counts as 0 where both colours are the same
@@ -697,7 +703,7 @@ struct EyeBagRemovalSetting : FaceEffectSetting {};
 // PF_BGRA32 or PF_BGRA64.
 struct OutputBufferSetting {
     uint8_t* pBuffer = nullptr;    // one block, or
-    uint8_t** ppBuffer = nullptr;  // one pointer for each row
+    uint8_t** ppBuffer = nullptr;  // one pointer for each row; this table too stays until the render is done
     int32_t bChunk = 0;            // 0: pBuffer counts, otherwise ppBuffer
     int32_t nWidth = 0;
     int32_t nHeight = 0;
@@ -719,7 +725,7 @@ struct HistogramSetting {
 };
 
 struct VelmorPropertySetting {
-    uint64_t nProperty = 0;  // handed to the denoise library
+    uint64_t nProperty = 0;  // handed to the denoise library; the engine's own ignores it
 };
 
 // One edit: its task, its version, and the record of each task.

@@ -1,6 +1,6 @@
 // The lens blurs of the companion modules, and the masks of a zone of focus.
 //
-// A generate call notes the picture's size and the centre or the motion; it reads no pixel. The get calls of
+// A generate call notes the picture's size and the centre or the motion; it gets no pixels. The get calls of
 // its kind then blur what their buffer holds, where it stands. Positions outside the picture read its border.
 // Pixels that have the blur's reach (at the end of this file) or the picture's border on each side are those
 // of the whole picture, so blocks fit together without a seam.
@@ -82,13 +82,15 @@ struct LinearFocus {
     float fInnerDist = 0, fOuterDist = 0;
 };
 
-// All answer E_POINTER for a null pointer, and E_INVALIDARG for a record without pixels or a buffer that
-// leaves the picture. A get call answers E_FAIL unless the last generate call was of its kind; after
-// E_OUTOFMEMORY its buffer may hold anything. Get calls and draws may come from several threads at a time.
+// All answer E_POINTER for a null pointer, except for the data of a generate call, and E_INVALIDARG for an
+// empty size or a buffer that leaves the picture. A get call answers E_FAIL unless the last generate call was
+// of its kind; after E_OUTOFMEMORY its buffer may hold anything. Get calls and draws may come from several
+// threads at a time.
 class IBlur : public IUnknown {
 public:
     // ---- Bokeh: the mean over a disc or hexagon ----
 
+    // On a preview these get the size of the master picture; S is that of the picture in the get calls.
     virtual HRESULT GenerateBokeh(const BlurImageDesc* pMaster) = 0;
     virtual HRESULT GenerateBokehChunk(const BlurImageDesc* pMaster) = 0;
 

@@ -28,10 +28,10 @@ struct DenoiseImage {
 };
 static_assert(sizeof(DenoiseImage) == 40);
 
-// Each is 0..100. An amount is the noise to remove: its deviation in thousandths of the range of the samples'
-// square roots. One for luminance grows faster above 60, up to a deviation of 150 at 100. One for colour
-// counts 1.9 times, since the samples show colour noise that much weaker than the sRGB in which it is
-// removed. A detail of 100 keeps half of what would be removed.
+// Each is 0..100. An amount is the noise to remove: its deviation in a channel, where each has its own, in
+// thousandths of the range of the samples' square roots. One for luminance grows faster above 60, up to a
+// deviation of 150 at 100. One for colour counts 1.9 times, since the samples show colour noise that much
+// weaker than the sRGB in which it is removed. A detail of 100 keeps half of what would be removed.
 struct DenoiseValues {
     int32_t nLAmount = 0;  // luminance; 0 leaves it alone
     int32_t nLDetail = 0;  // of its finest grain
@@ -66,8 +66,7 @@ public:
     // Forgets the picture and sets all values to 0.
     virtual HRESULT Reset() = 0;
 
-    // From effect version 5 on.
-    virtual HRESULT SetLThird(int32_t nLThird) = 0;
+    virtual HRESULT SetLThird(int32_t nLThird) = 0;  // from effect version 5 on
 
     // Measures the noise of a picture: the two amounts that remove it, the other values 0. They hold for all
     // its sizes if resize_ratio tells this one's, and are best at full size, where fine texture does not pass

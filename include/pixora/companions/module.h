@@ -3,14 +3,15 @@
 //
 // The engine loads a module by its file name, lends it its workers, asks DllGetClassObject (com.h) for the
 // class factory, creates a main object and asks that for the interface of a role. Every such QueryInterface
-// makes a fresh object; a role that the module lacks answers E_NOINTERFACE. No call throws.
+// makes a fresh object; a role that the module lacks answers E_NOINTERFACE. Records live for the call only.
+// No call throws.
 //
 //     file         class           roles
 //     Draxil3.so   CLSID_Draxil    denoise, effect version 3
 //     Draxil4.so   CLSID_Draxil    denoise, effect version 4
 //     Draxil5.so   CLSID_Draxil    denoise from effect version 5 on; clone
 //     Draxil6.so   CLSID_Draxil    HDR; blur
-//     Velmor5.so   CLSID_Velmor    denoise and HDR of the frames of a film
+//     Velmor5.so   CLSID_Velmor    denoise and HDR of the frames of a film, from effect version 5 on
 #pragma once
 
 #include <cstdint>
@@ -48,6 +49,7 @@ protected:
     ~IDraxil() = default;
 };
 
+// The objects of its roles may end with a frame, so this one keeps what the next frame needs.
 class IVelmor : public IUnknown {
 public:
     // The next frame does not continue those before it.

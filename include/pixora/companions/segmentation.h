@@ -1,10 +1,11 @@
 // The segmentation module, Orvin.so: the selection tools that look at the picture. It has no class factory,
 // only the two exports below and the optional ones of module.h. What the operations mean, their ranges and
-// their errors stand with the host's methods of the same numbers in selection_tool.h.
+// their errors stand with the host's methods of the same numbers in selection_tool.h. Null pointers do not
+// come this far; all else the module refuses itself.
 //
-// Operations are numbered by their place in the object's table; the destructor takes 0 and 1. Records live
-// for the call only, and their pointers are not null. No call throws, and the engine calls nothing but the
-// destructor on an object whose Begin failed.
+// Operations are numbered by their place in the object's table; the destructor takes 0 and 1. Records and
+// their samples live for the call only, so Begin copies the picture. No call throws, and the engine calls
+// nothing but the destructor on an object whose Begin failed.
 #pragma once
 
 #include <cstdint>
