@@ -58,12 +58,11 @@ struct CMaskNoiseSettingArray final
         return static_cast<int32_t>(std::ranges::count(vecMaskSetting, false, &CNoiseSetting::IsNoEffect));
     }
 
-    // Masks are denoised by the library whatever the filters say, and the scale is 1 or the engine's.
+    // Masks are denoised by the library whatever the filters say.
     bool HasSameParameters(const CMaskNoiseSettingArray& other) const {
         return HasSameEntries(other, [](const CNoiseSetting& a, CNoiseSetting b) {
             b.nLFilterType = a.nLFilterType;
             b.nCFilterType = a.nCFilterType;
-            b.resize_ratio = a.resize_ratio;
             return a.eProcessMode == b.eProcessMode && a.HasSameParameters(b);
         });
     }

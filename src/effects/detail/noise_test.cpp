@@ -12,8 +12,8 @@ namespace {
 
 TEST(Noise, Setting) {
     ExpectSettingWorks<CNoiseSetting>({.nRead = 52});
-    // Without the filters and the scale
-    ExpectSettingWorks<CMaskNoiseSettingArray>({.nRead = 52, .nCompared = 40});
+    // Without the filters
+    ExpectSettingWorks<CMaskNoiseSettingArray>({.nRead = 52, .nCompared = 44});
 }
 
 TEST(Noise, EachMaskHasVersionAndMode) {
