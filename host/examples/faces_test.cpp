@@ -311,6 +311,33 @@ TEST(Faces, PointsMoveOnceWhateverRuns) {
     EXPECT_THAT(jaw, IsAt(186.27, 160.57));
 }
 
+TEST(Faces, PointsComeBackInTheCoordinatesOfTheHost) {
+    const Pictures pictures(kPortrait, 512);
+    const Picture &full = pictures.bySize[kFull], &half = pictures.bySize[kHalf],
+                  third = Resized(full, 171, 171);
+    const Reference<IPixora2> engine = CreateEngine(&DllGetClassObject);
+    const FaceFeaturePoints sent = PortraitFace(1);
+    for (const Picture* pGiven : {&full, &half, &third}) {
+        Photo photo(*engine, 1, full, *pGiven);
+        for (const Picture* pShown : {&full, &half, &third}) {
+            SCOPED_TRACE(::testing::Message() << pGiven->width << ", shown at " << pShown->width);
+            Editor editor(photo, 1, *pShown);
+            editor.Send(PointsRecord({sent}));
+            const auto pointsAfter = [&](int32_t nThinning) {
+                PushFaces(editor, TASK_FACE_THINNING, {{nThinning, 1}});
+                editor.Render();
+                FaceFeaturePoints points;
+                editor.Call(&IPixora2::Query_FinalFeaturePoints, &points, 1);
+                return points;
+            };
+            const FaceFeaturePoints kept = pointsAfter(0);
+            EXPECT_THAT(kept.faceOutline[5], IsAt(sent.faceOutline[5].x, sent.faceOutline[5].y, 1e-9));
+            EXPECT_THAT(kept.lEye[1], IsAt(sent.lEye[1].x, sent.lEye[1].y, 1e-9));
+            EXPECT_THAT(pointsAfter(100).faceOutline[5], IsAt(183.79, 123.54, 3));
+        }
+    }
+}
+
 // ---- Among other edits ----
 
 // Each on the jaw, and beside every face.

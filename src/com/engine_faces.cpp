@@ -50,7 +50,7 @@ HRESULT CPixora::Query_FinalFeaturePoints(int32_t lImageID, int32_t lBufferID, F
             CHECK_PTR(pFPTs);
             return pImage->WithRenderer([&](Renderer& renderer, const RenderRequest&) {
                 const auto& faces = renderer.Services().buffer.Get<CFeaturePointsAdjuster>();
-                faces.GetWorkFeaturePoints(*pFPTs, nFaceID, renderer.Source().fScale);
+                faces.GetWorkFeaturePoints(*pFPTs, nFaceID, renderer.Source().fHostScale);
                 return S_OK;
             });
         });

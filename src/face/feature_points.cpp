@@ -40,10 +40,10 @@ HRESULT CFeaturePointsAdjuster::Add(const BaseMaskInfo& record, const RecordTarg
 }
 
 void CFeaturePointsAdjuster::GetWorkFeaturePoints(FaceFeaturePoints& points, int32_t nFaceID,
-                                                  float fRatio) const {
+                                                  float fHostScale) const {
     const int32_t nHostsID = points.nFaceID;
     const auto found = m_work.find(nFaceID);
-    points = found == m_work.end() ? FaceFeaturePoints() : Divided(*found->second, fRatio);
+    points = found == m_work.end() ? FaceFeaturePoints() : Divided(*found->second, 1.0 / fHostScale);
     points.nFaceID = nHostsID;
 }
 

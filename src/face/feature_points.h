@@ -29,8 +29,9 @@ public:
 
     void SetWorkFeaturePoints(FaceFeaturePointsMap points) { m_work = std::move(points); }
 
-    // For a buffer of this ratio. An unknown face is all zero; the record keeps its identifier.
-    void GetWorkFeaturePoints(FaceFeaturePoints& points, int32_t nFaceID, float fRatio) const;
+    // In the host's coordinates, of which each pixel of the buffer spans fHostScale. An unknown face is all
+    // zero; the record keeps its identifier.
+    void GetWorkFeaturePoints(FaceFeaturePoints& points, int32_t nFaceID, float fHostScale) const;
 
 private:
     FaceFeaturePointsMap m_source;
