@@ -66,8 +66,8 @@ int64_t PixelsOf(const MVRECT& rect) {
 int32_t UsualPartCount(const MVRECT& region, Split split, int32_t workers) {
     constexpr int64_t kPixelsOfPart = 32768;
     if (workers == 1 || split != Split::Rows) return workers;
-    const int64_t parts = std::min<int64_t>(PixelsOf(region) / kPixelsOfPart, region.Height());
-    return std::max(workers, static_cast<int32_t>(parts));
+    const int64_t parts = std::max<int64_t>(PixelsOf(region) / kPixelsOfPart, workers);
+    return static_cast<int32_t>(std::min<int64_t>(parts, region.Height()));
 }
 
 }  // namespace

@@ -48,7 +48,7 @@ struct RegionPart {
 struct Region {
     std::optional<MVRECT> source;       // the whole source buffer
     std::optional<MVRECT> destination;  // the whole destination buffer
-    int32_t parts = 0;                  // one for about 32,768 pixels; at least one a worker
+    int32_t parts = 0;                  // of about 32,768 pixels; at least one a worker, at most one a row
 };
 
 // How many parts to ask for when each needs memory or a slot of its own. There are four a worker, since the
@@ -89,7 +89,8 @@ using OneInstructionSet = InstructionSets<kFunction>;
 
 // Runs a kernel over a region, one call a part, on the thread pool of the calling thread. A kernel may read
 // the whole source; it writes only inside its destination rectangle or into its own slot in the parameters.
-// Source and destination may be the same buffer.
+// Source and destination may be the same buffer if each pixel is made from itself alone, since other parts
+// run meanwhile.
 template <Split kSplit, class Functions, class Function = typename Functions::Function>
 class RegionKernel;
 

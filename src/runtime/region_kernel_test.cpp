@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <climits>
 #include <new>
 #include <thread>
 #include <tuple>
@@ -124,6 +125,12 @@ TEST(RegionKernel, CutsRowsFinelyButNeverFinerThanARow) {
         EXPECT_EQ(S_OK, RunRegion(region, region, split, 0, count));
         EXPECT_EQ(expected, calls) << region.Width() << " x " << region.Height();
     }
+
+    testing::UseWorkers(INT32_MAX);
+    const MVRECT low{0, 0, 4000, RegionWorkerCount() - 1};
+    std::atomic<int32_t> calls = 0;
+    EXPECT_EQ(S_OK, RunRegion(low, low, Split::Rows, 0, [&](const RegionPart&) { return ++calls, S_OK; }));
+    EXPECT_EQ(low.Height(), calls) << "fewer rows than workers";
 }
 
 TEST(RegionKernel, APartsOwnPartsRunOnTheSameWorkers) {
