@@ -11,6 +11,7 @@
 
 #include "com/selection_testing.h"
 #include "pipeline/master_image.h"
+#include "runtime/memory_testing.h"
 #include "runtime/thread_pool_holder.h"
 
 namespace pixora {
@@ -302,29 +303,42 @@ TEST_F(EngineObject, WhoWaitsForABufferThatLeavesIsRefused) {
     }
 }
 
-// The child has neither the thread that renders nor those that wait for it.
+// It has neither the thread that works on the buffer nor the one that waits for it.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-TEST_F(EngineObject, AForkedChildReleasesWhatOthersWaitFor) {
+TEST_F(EngineObject, AForkedChildReleasesWhatItsParentUses) {
     GTEST_FLAG_SET(death_test_style, "fast");
-    const HostPixels picture(300, 200, 10);
-    Register(picture);
-    std::atomic<bool> bStop = false;
-    std::vector<std::jthread> hosts;
-    for (int i = 0; i < 3; ++i) {
-        hosts.emplace_back([&] {
-            HostPixels output(300, 200);
-            while (!bStop) Render(output);
+    Register(HostPixels(8, 6, 10));
+    const auto pImage = static_cast<CPixora&>(*m_pEngine).FindImage(1)->GetImage(1);
+    CSyncEvent working, done;
+    std::jthread worker([&] {
+        pImage->WithRenderer([&](Renderer&, const RenderRequest&) {
+            working.Set();
+            done.Wait();
+            return S_OK;
         });
-    }
+    });
+    working.Wait();
+    std::jthread waiting([&] { pImage->ClearTask(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
     const auto release = [&] {
         alarm(20);  // in place of a child that waits for ever
         m_pEngine->Release();
         std::_Exit(0);
     };
-    for (int i = 0; i < 20; ++i) EXPECT_EXIT(release(), ::testing::ExitedWithCode(0), "");
-    bStop = true;
+    EXPECT_EXIT(release(), ::testing::ExitedWithCode(0), "");
+    done.Set();
 }
 #endif
+
+TEST(EngineWithoutMemory, CanBeReleased) {
+    testing::RefuseEachAllocation([](testing::Refusal& refusal) {
+        testing::EnginePtr engine = testing::MakeEngine();
+        refusal.During([&] {
+            engine.reset();
+            return S_OK;
+        });
+    });
+}
 
 TEST_F(EngineObject, TheProcessMayEndDuringARender) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");

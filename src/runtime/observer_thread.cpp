@@ -32,7 +32,7 @@ void CObservorThread::Push(std::shared_ptr<CThreadTask> task) {
 }
 
 void CObservorThread::Clear() {
-    std::deque<std::shared_ptr<CThreadTask>> dropped;
+    std::list<std::shared_ptr<CThreadTask>> dropped;
     {
         std::lock_guard lock(m_lock);
         dropped.swap(m_tasks);

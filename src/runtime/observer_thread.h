@@ -2,7 +2,7 @@
 
 #include <condition_variable>
 #include <cstdint>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -54,7 +54,7 @@ private:
 
     std::mutex m_lock;
     std::condition_variable m_wake;
-    std::deque<std::shared_ptr<CThreadTask>> m_tasks;
+    std::list<std::shared_ptr<CThreadTask>> m_tasks;  // an empty one takes no memory, so Clear cannot fail
     std::thread m_thread;
     std::optional<platform::Affinity> m_earlierAffinity;  // before the first mask
     bool m_bStopped = false;
