@@ -9,6 +9,7 @@
 #include "piece_selection.h"
 #include "pixel/places.h"
 #include "runtime/check.h"
+#include "runtime/copy_plane.h"
 #include "runtime/each_row.h"
 #include "runtime/guarded.h"
 #include "runtime/rect.h"
@@ -98,17 +99,26 @@ private:
         if (std::ranges::any_of(strokes,
                                 [](const OrvinStroke& stroke) { return Stroke(stroke).nRadius < 0; }))
             return E_INVALIDARG;
+        // A failure leaves the mask and the clicks so far as they were.
         return Guarded([&]() -> HRESULT {
+            PieceSelection selection = *m_selection;
+            MaskPlane changed = plane;
+            OwnedMask filled;
             if (fill) {
-                CHECK_HR(FillPlane(plane, *fill));
-                m_selection->Forget();
+                CHECK_HR(CreateScratchBuffer(plane.width, plane.height, 1, filled));
+                changed = filled.View();
+                CHECK_HR(FillPlane(changed, *fill));
+                selection.Forget();
             }
-            for (const OrvinStroke& stroke : strokes) CHECK_HR(Apply(Stroke(stroke), plane));
+            for (const OrvinStroke& stroke : strokes) CHECK_HR(Apply(Stroke(stroke), selection, changed));
+            if (fill) CHECK_HR(CopyPlane<uint8_t>(changed, plane));
+            m_selection.emplace(std::move(selection));
             return S_OK;
         });
     }
 
-    HRESULT Apply(const Stroke& stroke, MaskPlane mask) {
+    // Writes to the mask in one last step.
+    HRESULT Apply(const Stroke& stroke, PieceSelection& selection, MaskPlane mask) const {
         if (stroke.bEverywhere) {
             const ColourRange range = RangeUnder(m_picture, stroke);
             return ForEachRow(mask.Rect(),
@@ -119,7 +129,7 @@ private:
         std::vector<uint8_t> inside, changes(m_pieces.Pieces().size());
         CHECK_HR(FindInside(mask, inside));
         std::vector<int32_t> changed;
-        CHECK_HR(m_selection->Click(click, inside, changed));
+        CHECK_HR(selection.Click(click, inside, changed));
         for (const int32_t piece : changed) changes[piece] = 1;
         return ForEachRow(mask.Rect(), [&](int32_t y) {
             m_pieces.ForEachRun(y, 0, mask.width, [&](int32_t left, int32_t right, int32_t piece) {

@@ -7,6 +7,7 @@
 #include "bridges/companion_testing.h"
 #include "com/selection_testing.h"
 #include "runtime/kernel_testing.h"
+#include "runtime/memory_testing.h"
 
 namespace pixora::testing {
 namespace {
@@ -109,6 +110,32 @@ TEST_F(Segmentation, MagicGoesOnFromTheMaskOfTheHost) {
     ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
     const Sheet drawn(400, 300, [&](int32_t x, int32_t y) { return fresh.At(x, y) | largeOnly.At(x, y); });
     EXPECT_TRUE(largeOnly == Click(tool, {30, 30, 2, 1, 25, 0}, drawn)) << "what a lasso drew stays";
+}
+
+TEST_F(Segmentation, AMagicClickWithoutMemoryNeverHappened) {
+    const Sheet picture = Furry();
+    const SelectionStroke first{220, 130, 4, 0, 25, 0}, second{60, 60, 4, 0, 25, 0};
+    const SelectionStroke lost[] = {{45, 50, 4, 1, 25, 0}, {70, 75, 4, 1, 25, 0}, {300, 250, 4, 0, 25, 0}};
+    ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+    const Sheet before = Click(tool, first), expected = Click(tool, second, before);
+    const std::function<HRESULT(Sheet&)> kCalls[] = {
+        [&](Sheet& mask) { return tool.MagicSelection_Op5(lost, mask.Result()); },
+        [&](Sheet& mask) { return tool.MagicSelection_Op10(mask.Result(), lost, 0, std::size(lost)); },
+    };
+    for (const auto& call : kCalls) {
+        bool bHappened = true;
+        for (int32_t nGranted = 0; bHappened; nGranted += 100) {
+            ASSERT_EQ(S_OK, tool.MagicSelection_Begin(&picture));
+            Sheet mask = Click(tool, first);
+            Refusal refusal(FailHeapAfter, nGranted);
+            const HRESULT hr = refusal.During([&] { return call(mask); });
+            bHappened = refusal.Happened();
+            if (SUCCEEDED(hr)) continue;
+            EXPECT_TRUE(mask == before) << "call " << &call - kCalls << " after " << nGranted;
+            EXPECT_TRUE(Click(tool, second, mask) == expected)
+                << "call " << &call - kCalls << " after " << nGranted;
+        }
+    }
 }
 
 TEST_F(Segmentation, ToleranceMakesAMagicClickLarger) {
