@@ -46,7 +46,6 @@ struct ImageProperty {
     SourceInfo SourceAt(float fRatio, const HostRows& rows) const {
         const auto inCoordinates = [&](int32_t nSide) { return std::max(Round(double{fScale} * nSide), 1); };
         return {.picture = rows,
-                .fScale = fRatio,
                 .fHostScale = fScale / fRatio,
                 .nMasterWidth = inCoordinates(buffer.nWidth),
                 .nMasterHeight = inCoordinates(buffer.nHeight)};

@@ -122,9 +122,9 @@ struct MeanSetting final : CBaseEffectSetting {
 
 struct MeanData final : CBaseEffectData {
     int32_t nRadius = -1;
-    float fScale = 0;
+    float fHostScale = 0;
 
-    bool Fits(const SourceInfo& sourceInfo) const override { return sourceInfo.fScale == fScale; }
+    bool Fits(const SourceInfo& sourceInfo) const override { return sourceInfo.fHostScale == fHostScale; }
 };
 
 inline void Mean(const PixelBuffer& in, const MVRECT& rectIn, const PixelBuffer& out, const MVRECT& rectOut,
@@ -192,9 +192,9 @@ public:
         if (!setting.bFromData) return E_NOTIMPL;
         if (!effectData) effectData = std::make_unique<MeanData>();
         auto& data = static_cast<MeanData&>(*effectData);
-        data.fScale = sourceInfo.fScale;
+        data.fHostScale = sourceInfo.fHostScale;
         data.nRadius = linked ? static_cast<const MeanData*>(linked)->nRadius
-                              : static_cast<int32_t>(static_cast<float>(setting.nRadius) * data.fScale);
+                              : static_cast<int32_t>(static_cast<float>(setting.nRadius) / data.fHostScale);
         if (FAILED(setting.hrData)) data.nRadius = 99;  // half done
         return setting.hrData;
     }
