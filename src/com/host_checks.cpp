@@ -4,6 +4,7 @@
 
 #include "effects/tone/camera_correction.h"
 #include "runtime/check.h"
+#include "tasks/host_record.h"
 #include "tasks/setting.h"
 #include "tasks/task_role.h"
 
@@ -135,14 +136,14 @@ HRESULT CheckRecord(const BaseMaskInfo& info) {
                 return AreFinite(e.fCenterX, e.fCenterY, e.fLinearParam, e.fInnerDist, e.fOuterDist);
             });
         case MASK_TYPE_FEATURE_POINTS:
-            return CheckPoints(dynamic_cast<const FeaturePointsInfo*>(&info));
+            return CheckPoints(RecordAs<FeaturePointsInfo>(info));
         case MASK_TYPE_WARP: {
-            const auto* pLiquifyInfo = dynamic_cast<const LiquifyMaskInfo*>(&info);
+            const auto* pLiquifyInfo = RecordAs<LiquifyMaskInfo>(info);
             CHECK_PTR(pLiquifyInfo);
             return CheckArray(pLiquifyInfo->liquifyData.pPoints, pLiquifyInfo->liquifyData.nCount);
         }
         case MASK_TYPE_MESH: {
-            const auto* pMeshInfo = dynamic_cast<const MeshDataInfo*>(&info);
+            const auto* pMeshInfo = RecordAs<MeshDataInfo>(info);
             CHECK_PTR(pMeshInfo);
             return CheckMesh(pMeshInfo->meshData);
         }

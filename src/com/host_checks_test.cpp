@@ -420,6 +420,15 @@ TEST(MaskChecks, ArraysArePresent) {
     // A record that is not what its kind says
     EXPECT_EQ(CheckRecord(BaseMaskInfo(MASK_TYPE_WARP)), E_POINTER);
     EXPECT_EQ(CheckRecord(BaseMaskInfo(MASK_TYPE_MESH)), E_POINTER);
+    MeshDataInfo mesh;
+    mesh.effectID = MASK_TYPE_WARP;
+    EXPECT_EQ(CheckRecord(mesh), E_POINTER);
+
+    // One that the host has made a class of its own from
+    struct Strokes : LiquifyMaskInfo {
+        std::vector<LiquifyPointSetting> points;
+    };
+    EXPECT_EQ(CheckRecord(Strokes()), S_OK);
 
     EffectInfo effect;
     effect.nRunCount = effect.brushPoints.nCount = 1;

@@ -163,7 +163,7 @@ void CBrushInfoContainer::Take(const BrushAdditions& additions) noexcept {
 }
 
 HRESULT CBrushInfoContainer::Clear(const BaseMaskClearInfo& record) {
-    const auto* pBrushClearInfo = dynamic_cast<const BrushMaskClearInfo*>(&record);
+    const auto* pBrushClearInfo = RecordAs<BrushMaskClearInfo>(record);
     CHECK_PTR(pBrushClearInfo);
     RemoveBrushInfo(pBrushClearInfo->nMaskID);
     return S_OK;

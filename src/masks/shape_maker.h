@@ -27,7 +27,7 @@ public:
     }
 
     HRESULT Clear(const BaseMaskClearInfo& record) final {
-        const auto* pMaskClearInfo = dynamic_cast<const MaskClearInfo*>(&record);
+        const auto* pMaskClearInfo = RecordAs<MaskClearInfo>(record);
         CHECK_PTR(pMaskClearInfo);
         Forget(pMaskClearInfo->nMaskID);
         return S_OK;

@@ -108,8 +108,9 @@ HRESULT CMasterImage::ClearEffectInfo(int32_t nBufferID, const BaseMaskClearInfo
     if (!pKind || !pKind->bClearRecord) return E_INVALIDARG;
     const auto clear = [&](RecordStore& store) { return store.Clear(clearInfo); };
     if (pKind->eHome == RecordHome::Picture) return clear(pKind->store(m_kept));
-    if (const auto* pBrush = dynamic_cast<const BrushMaskClearInfo*>(&clearInfo);
-        pBrush && pBrush->bInfoImage) {
+    const auto* pBrush =
+        clearInfo.effectID == MASK_TYPE_BRUSH ? RecordAs<BrushMaskClearInfo>(clearInfo) : nullptr;
+    if (pBrush && pBrush->bInfoImage) {
         return m_information.WithRenderer(
             [&](Renderer& renderer) { return ClearIn(renderer, *pKind, clear); });
     }

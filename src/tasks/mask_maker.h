@@ -11,6 +11,7 @@
 
 #include "platform/pages.h"
 #include "runtime/round.h"
+#include "tasks/host_record.h"
 #include "tasks/image_services.h"
 #include "tasks/mask_mapping.h"
 #include "tasks/mask_view.h"

@@ -254,7 +254,7 @@ HRESULT LiquifyRecords::Add(const BaseMaskInfo& record, const RecordTarget&) {
 }
 
 HRESULT LiquifyRecords::Clear(const BaseMaskClearInfo& record) {
-    const auto* pLiquifyClearInfo = dynamic_cast<const LiquifyMaskClearInfo*>(&record);
+    const auto* pLiquifyClearInfo = RecordAs<LiquifyMaskClearInfo>(record);
     CHECK_PTR(pLiquifyClearInfo);
     CHECK_PTR(pLiquifyClearInfo->pLiquifyPointSetting);
     return m_store.ClearLiquifyData(*pLiquifyClearInfo->pLiquifyPointSetting);
@@ -269,7 +269,7 @@ HRESULT MeshRecords::Add(const BaseMaskInfo& record, const RecordTarget& picture
 }
 
 HRESULT MeshRecords::Clear(const BaseMaskClearInfo& record) {
-    const auto* pMeshClearInfo = dynamic_cast<const MeshMaskClearInfo*>(&record);
+    const auto* pMeshClearInfo = RecordAs<MeshMaskClearInfo>(record);
     CHECK_PTR(pMeshClearInfo);
     return m_store.ClearMeshData(pMeshClearInfo->nMaskID);
 }
