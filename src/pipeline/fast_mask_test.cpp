@@ -42,6 +42,20 @@ TEST(FastMask, NewDabsRenderOnlyTheirBox) {
     EXPECT_EQ(nKept - size_t{8} * kWidth * kHeight, platform::PagesInUse() - nBefore);
 }
 
+// Otherwise painting gets slower with each dab.
+TEST(FastMask, NewDabsJoinTheEarlierOnes) {
+    Easel easel(Photo(), {RUN_FAST_MASK});
+    for (const bool bFirst : {true, false}) {  // and heeds colours
+        easel.Paint({{1, 30, 40, 4, 6, 50, bFirst, 0, 1}});
+        easel.Render({Exposing({kBrush}, 1)});
+    }
+    easel.Image().WithRenderer([](Renderer& renderer, const RenderRequest&) {
+        const auto& slots = renderer.Services().buffer.Get<MaskData>().m_mapMasks[0];
+        EXPECT_EQ(2, slots.begin()->second.nDabs);
+        return S_OK;
+    });
+}
+
 TEST(FastMask, LeavesTheSnapshotAsItIs) {
     int32_t nRuns = 0;
     const auto counting = MakeMean(kBeforeExposure, 1);
@@ -54,6 +68,22 @@ TEST(FastMask, LeavesTheSnapshotAsItIs) {
     nRuns = 0;
     easel.Render({counting, Exposing({kBrush}, 1)});
     EXPECT_EQ(0, nRuns);
+}
+
+// A render from the snapshot has no more the picture that they have looked at.
+TEST(FastMask, LeavesColourAwareDabsOfOtherBlocks) {
+    Easel easel(Photo(), {RUN_FAST_MASK, RUN_CACHE_IMAGE}), fresh(Photo());
+    easel.Image().SetPixelsPerBlock(kWidth * kHeight / 3);
+    const Points first{{1, 50, 12, 8, 12, 90, 1, 0, 1}}, last{{1, 50, 75, 4, 6, 50, 0, 0, 1}};
+    const auto tasks = [](double dEV) {
+        return TaskList{MakeMean(kBeforeExposure, 2), Exposing({kBrush}, dEV)};
+    };
+    easel.Paint(first);
+    for (const double dEV : {1, 2}) easel.Render(tasks(dEV));
+    easel.Paint(last);
+    easel.Render(tasks(2));
+    for (const Points& points : {first, last}) fresh.Paint(points);
+    EXPECT_TRUE(easel.Render(tasks(1)) == fresh.Render(tasks(1)));
 }
 
 TEST(FastMask, AnEditThatWasStoppedAndTakenBackLeavesNoTrace) {
@@ -76,8 +106,8 @@ TEST(FastMask, AnEditThatWasStoppedAndTakenBackLeavesNoTrace) {
 // A photographer at work, and all that a fresh engine needs to do the same.
 class Painting {
 public:
-    Painting(std::initializer_list<RunProperty> on, uint32_t seed) : m_easel(Photo(), on), m_random(seed) {
-        m_easel.Image().SetPixelsPerBlock(kWidth * kHeight / 3);
+    Painting(std::initializer_list<RunProperty> on, bool bColours, uint32_t seed)
+        : m_easel(Photo(), on), m_bColours(bColours), m_random(seed) {
         SendAll(m_easel);
     }
 
@@ -94,6 +124,7 @@ public:
             m_easel.ClearStrokes(i ? kOtherBrush : kBrush);
             m_points[i].clear();
         }
+        if (nKind == 9) m_easel.Image().SetPixelsPerBlock(kWidth * kHeight / (Below(2) ? 1 : 3));
         m_easel.Send(m_gradient);
         if (nKind > 6 || Below(2)) Paint();
         if (nKind == 7 || nKind == 8) return Interrupt(nKind == 7);
@@ -116,7 +147,8 @@ private:
     void Paint() {
         const int32_t i = Below(2);
         const Points points{{1 + i, Below(kWidth + 20) - 10, Below(kHeight + 20) - 10, 3 + Below(4),
-                             4 + Below(9), 20 + Below(81), Below(4) == 0, Below(4) == 0, Below(3) != 0}};
+                             4 + Below(9), 20 + Below(81), m_bColours && Below(4) == 0, Below(4) == 0,
+                             Below(3) != 0}};
         m_easel.Paint(points, i);
         m_points[i].push_back(points[0]);
     }
@@ -177,6 +209,7 @@ private:
     }
 
     Easel m_easel;
+    const bool m_bColours;  // some dabs heed them
     std::minstd_rand m_random;
     Points m_points[2];
     GradientInfo m_gradient{1, 60, 40, 30, 30};
@@ -187,10 +220,14 @@ private:
 };
 
 TEST(FastMask, EveryPictureIsThatOfAFreshEngine) {
-    Painting alone({RUN_FAST_MASK}, 1), withCaches({RUN_FAST_MASK, RUN_CACHE_IMAGE, RUN_CACHE_DATA}, 2);
-    for (Painting* painting : {&alone, &withCaches}) {
-        for (int step = 0; step < 200; ++step) ASSERT_NO_FATAL_FAILURE(painting->Step()) << "step " << step;
-        EXPECT_GT(painting->FastRenders(), 100);
+    for (const bool bColours : {false, true}) {
+        Painting alone({RUN_FAST_MASK}, bColours, 1),
+            withCaches({RUN_FAST_MASK, RUN_CACHE_IMAGE, RUN_CACHE_DATA}, bColours, 2);
+        for (Painting* painting : {&alone, &withCaches}) {
+            for (int step = 0; step < 200; ++step)
+                ASSERT_NO_FATAL_FAILURE(painting->Step()) << "step " << step;
+            EXPECT_GT(painting->FastRenders(), 100);
+        }
     }
 }
 

@@ -215,6 +215,8 @@ HRESULT Renderer::m_fnGenerateEffectData(const Run& run, HRESULT& hrMissing) {
 
 HRESULT Renderer::MakePicture(const Run& run, HRESULT& hrMissing) {
     const RenderPlan& plan = run.plan;
+    std::optional<MaskUpkeep::OwnSlots> ownSlots;
+    if (!run.request.bCaches) ownSlots.emplace(m_masks);
     CHECK_HR(run.planner.PlanGroups(run.plan, run.request.bCaches));
     CHECK_HR(m_fnGenerateEffectData(run, hrMissing));
     const HostRows output = OutputRows(plan.output);
@@ -234,7 +236,8 @@ HRESULT Renderer::MakePicture(const Run& run, HRESULT& hrMissing) {
     return m_fnProcessTail(run, rendered);
 }
 
-// The sub-region is a small render without caches, which leaves slots, snapshot and data caches as they are.
+// The sub-region is a small render without caches, which leaves snapshot and data caches as they are. Its new
+// dabs join the earlier ones in the slots where they can: otherwise each dab would draw all those around it.
 HRESULT Renderer::RunAllTaskFastMask(const Run& run, const MVRECT& subRegion, HRESULT& hrMissing) {
     if (!subRegion.IsEmpty()) {
         DbgLog("[m_fnSubRegionTaskInfos] create sub-region output: (%d, %d, %d)", subRegion.Width(),
@@ -249,6 +252,8 @@ HRESULT Renderer::RunAllTaskFastMask(const Run& run, const MVRECT& subRegion, HR
         const RenderRequest request;
         SourceInfo source = run.source;
         source.render.bCaches = source.render.bHostList = false;
+        std::optional<MaskUpkeep::OwnSlots> ownSlots;
+        if (!m_services.buffer.Get<MaskData>().CanDrawOn()) ownSlots.emplace(m_masks);
         const Run small{request, source, run.planner, plan, run.faces, run.runner};
         CHECK_HR(m_fnGenerateEffectData(small, hrMissing));
         CHECK_HR(m_fnProcessBlock(small, m_fastMask.Picture().Output(subRegion)));
@@ -266,8 +271,6 @@ HRESULT Renderer::m_fnProcessBlock(const Run& run, const COutputBufferSetting& o
         DbgLog("[m_fnProcessBlock] block count: (%zu) block height: (%d)", plan.blocks.size(),
                plan.blocks[0].Height());
         const CacheRun cacheRun{m_DataCacheManager};
-        std::optional<MaskUpkeep::OwnSlots> ownSlots;
-        if (!run.request.bCaches) ownSlots.emplace(m_masks);
         if (run.request.bHostList) m_DataCacheManager.KeepOnly(plan.blockTasks);
         if (run.request.bCaches) m_DataCacheManager.BeginRun(plan.blockTasks);
         const BlockRun blocks(plan, run.source, run.runner, m_ImageCacheManager, output);

@@ -115,6 +115,15 @@ HRESULT MaskData::PrepareMasks(const SourceInfo& source, const CBaseTaskInfo& ta
     return S_OK;
 }
 
+bool MaskData::CanDrawOn() const {
+    const auto needsPicture = [this](const auto& entry) {
+        const auto& [name, slot] = entry;
+        const MaskMaker& maker = *FindMaker(name.eType);
+        return maker.CanDrawOn(name, slot, true) && !maker.CanDrawOn(name, slot, false);
+    };
+    return m_mapMasks[1].empty() && std::ranges::none_of(m_mapMasks[0], needsPicture);
+}
+
 void MaskData::ReleaseOutdated() {
     for (auto& slots : m_mapMasks) {
         std::erase_if(slots, [this](const auto& entry) {

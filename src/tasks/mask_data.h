@@ -26,6 +26,10 @@ struct MaskData {
     HRESULT PrepareMasks(const SourceInfo& source, const CBaseTaskInfo& task, const PixelBuffer& input,
                          std::vector<MaskView>& masks);
 
+    // A render of a part of the region can add to the slots of the last full one: that had one block, and
+    // nothing new looks at the picture under the whole slot.
+    bool CanDrawOn() const;
+
     // Gives back the memory of slots that no render can use any more.
     void ReleaseOutdated();
 };
