@@ -12,7 +12,6 @@
 #include "pixora/engine.h"
 #include "pixora/selection_tool.h"
 #include "runtime/sync.h"
-#include "tasks/settings_of_host.h"
 #include "tasks/task_manager.h"
 
 namespace pixora {
@@ -328,7 +327,6 @@ private:
     int32_t m_bInPlaceEffect = 0;
     std::optional<OclShare> m_OclShare;  // from the moment that OpenCL is first switched on
     CTaskManager m_TaskManager;          // the tasks that belong to no image
-    SettingsOfHost m_settingsOfHost;
 };
 
 }  // namespace pixora

@@ -191,13 +191,14 @@ TEST_F(EngineObject, TheListWithoutAPicture) {
     EXPECT_EQ(m_pEngine->GetTask(0, nullptr), E_POINTER);
 }
 
-// A host may read the tables of all tasks that it has taken out of the list.
+// A host may read the tables of all tasks that it has taken out of the list. Equal ones are kept once, since
+// many hosts push and read back the same edits for each render.
 TEST_F(EngineObject, TablesOutliveTheirTask) {
     HostPixels picture(8, 6);
     Register(picture);
-    const std::vector<int32_t> tables[] = {{0, 3, 1, 2}, {3, 2, 1, 0}};
-    TrTaskInfo own[2], buffers[2];
-    for (int i = 0; i < 2; ++i) {
+    const std::vector<int32_t> tables[] = {{0, 3, 1, 2}, {3, 2, 1, 0}, {0, 3, 1, 2}};
+    TrTaskInfo own[3], buffers[3];
+    for (int i = 0; i < 3; ++i) {
         const std::vector<int32_t> sent = tables[i];
         TrTaskInfo curve = Task(TASK_TONE_CURVE_RGB);
         curve.toneCurveRGBSetting.bManual = 1;
@@ -209,11 +210,36 @@ TEST_F(EngineObject, TablesOutliveTheirTask) {
         EXPECT_EQ(m_pEngine->PopTask(&own[i]), S_OK);
         EXPECT_EQ(m_pEngine->Image_PopTask(1, 1, &buffers[i]), S_OK);
     }
-    for (int i = 0; i < 2; ++i) {
-        for (const TrTaskInfo* pInfo : {&own[i], &buffers[i]}) {
-            const int32_t* pnTable = pInfo->toneCurveRGBSetting.pnManualMappingTable;
-            EXPECT_EQ(std::vector(pnTable, pnTable + 4), tables[i]);
-        }
+    const auto tableOf = [](const TrTaskInfo& info) { return info.toneCurveRGBSetting.pnManualMappingTable; };
+    for (const TrTaskInfo* infos : {own, buffers}) {
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(std::vector(tableOf(infos[i]), tableOf(infos[i]) + 4), tables[i]);
+        EXPECT_EQ(tableOf(infos[0]), tableOf(infos[2]));
+    }
+}
+
+TEST_F(EngineObject, ATaskThatCannotBeTakenOutStaysInTheList) {
+    const HostPixels picture(8, 6);
+    Register(picture);
+    const std::vector<int32_t> table{0, 3, 1, 2};
+    TrTaskInfo curve = Task(TASK_TONE_CURVE_RGB);
+    curve.toneCurveRGBSetting.bManual = 1;
+    curve.toneCurveRGBSetting.nManualBoundary = 3;
+    curve.toneCurveRGBSetting.nManualCount = 4;
+    curve.toneCurveRGBSetting.pnManualMappingTable = table.data();
+    const std::function<HRESULT(TrTaskInfo*)> kPops[] = {
+        [&](TrTaskInfo* pInfo) { return m_pEngine->PopTask(pInfo); },
+        [&](TrTaskInfo* pInfo) { return m_pEngine->Image_PopTask(1, 1, pInfo); }};
+    for (const auto& pop : kPops) {
+        testing::RefuseEachAllocation([&](testing::Refusal& refusal) {
+            m_pEngine->PushTask(&curve);
+            m_pEngine->Image_PushTask(1, 1, &curve);
+            TrTaskInfo info;
+            if (FAILED(refusal.During([&] { return pop(&info); }))) {
+                EXPECT_EQ(pop(&info), S_OK);
+            }
+            EXPECT_EQ(info.eTaskID, TASK_TONE_CURVE_RGB);
+        });
     }
 }
 

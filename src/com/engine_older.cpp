@@ -70,12 +70,9 @@ HRESULT Unedited(const HostCall& call, const BufferData* pInput, const BufferDat
     return call.RunToEnd([&] { return CopyUnedited(pInput, pOutput, hrAnswer); });
 }
 
-bool HoldsOnlyRedEyes(const CTaskManager& tasks) {
-    std::shared_ptr<CBaseTaskInfo> task;
-    for (uint32_t i = 0; SUCCEEDED(tasks.GetTask(i, task)); ++i) {
-        if (task->eTaskID != TASK_RED_EYE_RECOVERY) return false;
-    }
-    return true;
+bool HoldsOnlyRedEyes(const TaskList& tasks) {
+    return std::ranges::all_of(tasks,
+                               [](const auto& task) { return task->eTaskID == TASK_RED_EYE_RECOVERY; });
 }
 
 // For the methods that fill no record.
@@ -153,7 +150,7 @@ HRESULT CPixora::BrushEffect(const BufferData* pInput, const BufferData* pOutput
 HRESULT CPixora::RunAllTask(const BufferData* pInput, const BufferData* pOutput) {
     return HostCall(this, __func__).RunToEnd([&] {
         std::unique_lock lock(m_csState);
-        const bool bOnlyRedEyes = HoldsOnlyRedEyes(m_TaskManager);
+        const bool bOnlyRedEyes = HoldsOnlyRedEyes(m_TaskManager.Tasks());
         lock.unlock();
         return CopyUnedited(pInput, pOutput, bOnlyRedEyes ? S_OK : S_FALSE);
     });

@@ -142,7 +142,6 @@ HRESULT CPixora::AnswerTask(const HostCall& call, TrTaskInfo* pTaskInfo, Take ta
         {
             const std::lock_guard lock(m_csState);
             CHECK_HR(take(ptrTaskInfo));
-            m_settingsOfHost.Keep(ptrTaskInfo);
         }
         return ptrTaskInfo ? ptrTaskInfo->GetTrTaskInfo(*pTaskInfo) : S_OK;
     });

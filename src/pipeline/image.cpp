@@ -37,17 +37,12 @@ HRESULT CImage::PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask) {
     return WhileOpen([&] {
         const HRESULT hr = CTaskManager::PopTask(ptrTask);
         m_renderer.Factory().Table().DropUnlinked(m_infoTasks, m_ptrTaskInfos);
-        m_settingsOfHost.Keep(ptrTask);
         return hr;
     });
 }
 
 HRESULT CImage::GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask) {
-    return WhileOpen([&] {
-        const HRESULT hr = CTaskManager::GetTask(index, ptrTask);
-        m_settingsOfHost.Keep(ptrTask);
-        return hr;
-    });
+    return WhileOpen([&] { return CTaskManager::GetTask(index, ptrTask); });
 }
 
 HRESULT CImage::EraseTask(uint32_t beginIndex, uint32_t endIndex) {

@@ -9,7 +9,6 @@
 #include "pipeline/renderer.h"
 #include "pipeline/working_picture.h"
 #include "runtime/sync.h"
-#include "tasks/settings_of_host.h"
 #include "tasks/task_manager.h"
 
 namespace pixora {
@@ -30,7 +29,7 @@ public:
     // of this buffer. The information tasks run on the information image, before each render.
     HRESULT PushTasks(const TaskList& tasks, const TaskList& infoTasks);
 
-    // As CTaskManager. A setting that the host's record points into stays with the image.
+    // As CTaskManager.
     HRESULT PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask);
     HRESULT GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask);
     HRESULT EraseTask(uint32_t beginIndex, uint32_t endIndex);
@@ -83,7 +82,6 @@ private:
     const WorkingPicture m_picture;
     Renderer m_renderer;
     TaskList m_infoTasks;
-    SettingsOfHost m_settingsOfHost;
 };
 
 }  // namespace pixora

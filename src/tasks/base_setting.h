@@ -62,9 +62,6 @@ struct CBaseTaskInfo : SettingHeader {
     // Detections look at the picture as it is with the edits in front of them, without those that say no.
     virtual bool IsSeenByDetections() const { return true; }
 
-    // Its record points to a table of the setting, which the host may read for as long as that lives.
-    virtual bool LendsTable() const { return false; }
-
     // Takes in a newer setting of the same task. Any answer but S_OK: the newer one replaces this one.
     virtual HRESULT MergeFrom(const CBaseTaskInfo*) { return S_FALSE; }
 

@@ -80,7 +80,7 @@ HRESULT CTaskManager::AddTasks(const TaskList& tasks) {
 
 HRESULT CTaskManager::PopTask(std::shared_ptr<CBaseTaskInfo>& ptrTask) {
     if (m_ptrTaskInfos.empty()) return S_OK;
-    ptrTask = std::move(m_ptrTaskInfos.back());
+    ptrTask = m_lentTables.Lend(m_ptrTaskInfos.back());  // without memory for it, the task stays
     m_ptrTaskInfos.pop_back();
     return S_OK;
 }
@@ -96,9 +96,9 @@ HRESULT CTaskManager::ClearTask() {
     return S_OK;
 }
 
-HRESULT CTaskManager::GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask) const {
+HRESULT CTaskManager::GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask) {
     if (index >= m_ptrTaskInfos.size()) return E_FAIL;
-    ptrTask = m_ptrTaskInfos[index];
+    ptrTask = m_lentTables.Lend(m_ptrTaskInfos[index]);
     return S_OK;
 }
 

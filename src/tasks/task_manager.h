@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "tasks/base_setting.h"
+#include "tasks/lent_tables.h"
 #include "tasks/task_order.h"
 
 namespace pixora {
@@ -30,7 +31,8 @@ ExecutionOrder OrderFor(const TaskList& tasks);
 // Brings the tasks into the order in which they run. Equal tasks keep their order.
 void SortTasks(TaskList& tasks);
 
-// A task list as the host edits it.
+// A task list as the host edits it. Records of the tasks that it answers may point to tables, which live as
+// long as the list.
 class CTaskManager {
 public:
     HRESULT AddTasks(const TaskList& tasks);  // all or none
@@ -44,10 +46,15 @@ public:
     HRESULT ClearTask();
 
     // E_FAIL for an index outside the list.
-    HRESULT GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask) const;
+    HRESULT GetTask(uint32_t index, std::shared_ptr<CBaseTaskInfo>& ptrTask);
+
+    const TaskList& Tasks() const { return m_ptrTaskInfos; }
 
 protected:
     TaskList m_ptrTaskInfos;
+
+private:
+    LentTables m_lentTables;
 };
 
 }  // namespace pixora

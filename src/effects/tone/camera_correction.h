@@ -5,8 +5,8 @@
 #include "pixel/hsv.h"
 #include "pixel/pixel_buffer.h"
 #include "platform/pages.h"
+#include "tasks/lent_tables.h"
 #include "tasks/setting.h"
-#include "tasks/shared_array.h"
 #include "tasks/task_table.h"
 
 namespace pixora {
@@ -29,7 +29,8 @@ inline int32_t CountGridCells(const CameraCorrectSetting& record) {
 // A camera profile: a grid over hue, saturation and value that says how colours move, and the contrast of the
 // camera.
 struct CCameraCorrectTable final : Setting<CCameraCorrectTable, CBaseEffectSetting,
-                                           &TrTaskInfo::cameraCorrectSetting, TASK_CAMERA_CORRECT> {
+                                           &TrTaskInfo::cameraCorrectSetting, TASK_CAMERA_CORRECT>,
+                                   TableLender {
     int32_t nHueDivisions = 0;
     int32_t nSatDivisions = 0;
     int32_t nValDivisions = 0;
@@ -51,7 +52,7 @@ struct CCameraCorrectTable final : Setting<CCameraCorrectTable, CBaseEffectSetti
         record.pTable = pTable.data();
     }
 
-    bool LendsTable() const override { return true; }
+    bool LendTables(LentTables& lent) override { return lent.Keep(pTable); }
 
     // Without a grid it is never the same as another one.
     bool HasSameParameters(const CCameraCorrectTable& other) const {

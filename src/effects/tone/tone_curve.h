@@ -5,15 +5,16 @@
 
 #include "effects/tone/channel_tables.h"
 #include "tasks/effect_task.h"
+#include "tasks/lent_tables.h"
 #include "tasks/setting.h"
-#include "tasks/shared_array.h"
 #include "tasks/task_table.h"
 
 namespace pixora {
 
 // One curve for all channels: four regions and a free curve through points, or a finished table.
 struct CToneCurveRGBSetting final : Setting<CToneCurveRGBSetting, CBaseEffectSetting,
-                                            &TrTaskInfo::toneCurveRGBSetting, TASK_TONE_CURVE_RGB> {
+                                            &TrTaskInfo::toneCurveRGBSetting, TASK_TONE_CURVE_RGB>,
+                                    TableLender {
     static constexpr int32_t kMaxPoints = 20;
 
     int32_t nHighlights = 0;  // -100..100, as the three that follow
@@ -60,7 +61,7 @@ struct CToneCurveRGBSetting final : Setting<CToneCurveRGBSetting, CBaseEffectSet
         record.pnManualMappingTable = pnManualMappingTable.data();
     }
 
-    bool LendsTable() const override { return true; }
+    bool LendTables(LentTables& lent) override { return lent.Keep(pnManualMappingTable); }
 
     // A curve with a finished table is never the same as another one.
     bool HasSameParameters(const CToneCurveRGBSetting& other) const {
@@ -77,7 +78,8 @@ struct CToneCurveRGBSetting final : Setting<CToneCurveRGBSetting, CBaseEffectSet
 
 // One curve for each channel.
 struct CToneCurveSetting final
-    : Setting<CToneCurveSetting, CBaseEffectSetting, &TrTaskInfo::toneCurveSetting, TASK_TONE_CURVE> {
+    : Setting<CToneCurveSetting, CBaseEffectSetting, &TrTaskInfo::toneCurveSetting, TASK_TONE_CURVE>,
+      TableLender {
     CToneCurveRGBSetting ChannelSetting[3];  // red, green, blue
 
     void ReadRecord(const Record& record) {
@@ -87,7 +89,11 @@ struct CToneCurveSetting final
         for (int i = 0; i < 3; ++i) ChannelSetting[i].WriteRecord(record.channels[i]);
     }
 
-    bool LendsTable() const override { return true; }
+    bool LendTables(LentTables& lent) override {
+        bool bExchanged = false;
+        for (auto& curve : ChannelSetting) bExchanged |= curve.LendTables(lent);
+        return bExchanged;
+    }
     bool HasSameParameters(const CToneCurveSetting& other) const {
         return std::equal(std::begin(ChannelSetting), std::end(ChannelSetting), other.ChannelSetting,
                           [](const auto& a, const auto& b) { return a.HasSameParameters(b); });
