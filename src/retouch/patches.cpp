@@ -52,7 +52,7 @@ HRESULT PatchLayer::Paste(const MVRECT& rect, const PixelBuffer& buffer) const {
     });
 }
 
-// Only the host's list drops patches, and its revision outlasts the detections in between.
+// Only the host's list tells what is kept, and its revision outlasts the detections in between.
 void PatchLayer::Name(Patches patches, bool bHostList) {
     std::vector<Revision> revisions = RevisionsOf(patches);
     const Revision revision = revisions == m_ofHost ? m_hostRevision : NewRevision();
@@ -135,7 +135,6 @@ HRESULT PatchStore::Generate(std::vector<Patch::Recipe> recipes, const SourceInf
             std::ranges::copy_if(*patches, std::back_inserter(earlier), meets);
         }
         recipe.earlier = RevisionsOf(earlier);
-        recipe.pPicture = source.picture.Row(0);
         if (pNoise && !pNoise->IsNoEffect()) {
             recipe.noise = *pNoise;
             recipe.eNoiseMode = pNoise->eProcessMode;
@@ -181,6 +180,13 @@ HRESULT PatchStore::MakeAll(std::vector<Making>& patches, const SourceInfo& sour
     }
     for (const Making& making : patches) {
         if (!making.bDone) continue;
+        // A drag whose renders are all cancelled would pile up patches of one place. That of the last
+        // complete list stays, since the user may take the drag back.
+        std::erase_if(layer.m_kept, [&](const auto& older) {
+            return older->recipe.rects == making.patch->recipe.rects &&
+                   std::ranges::count(making.earlier, older) == 0 &&
+                   std::ranges::count(layer.m_ofHost, older->revision) == 0;
+        });
         making.patch->revision = NewRevision();
         layer.m_kept.push_back(making.patch);
         DbgLog(

@@ -24,7 +24,6 @@ struct Patch {
         Revision selection = 0;
         std::optional<CNoiseSetting> noise = {};
         ProcessMode eNoiseMode = PROCESS_NORMAL;  // films have a denoiser of their own
-        const void* pPicture = nullptr;           // a detection may render another one than the buffer's
         std::vector<Revision> earlier = {};       // of the patches that meet the two rectangles
 
         friend bool operator==(const Recipe&, const Recipe&) = default;

@@ -23,16 +23,18 @@ protected:
     HRESULT Render(std::initializer_list<int32_t> columns, bool bHostList = true) {
         CSpotGenerateSetting setting;
         for (const int32_t x : columns)
-            setting.vecSpotSetting.emplace_back().ReadRecord({240, 100, x, 100, kRadius, 1, 100});
+            setting.vecSpotSetting.emplace_back().ReadRecord({240, 100, x, 100, kRadius, 1, m_nOpacity});
         m_source.render.bHostList = bHostList;
         m_kept.BeginRender(m_source);
         return m_store.GenerateSpots(setting, m_source, nullptr);
     }
 
     static constexpr int32_t kRadius = 40;
+    static constexpr size_t kPixels = (2 * kRadius + 5) * (2 * kRadius + 5);  // of a patch
     OwnedPixelBuffer m_picture;
     const TaskList m_tasks{std::make_shared<CSpotGenerateSetting>()};
     std::atomic<bool> m_bCancelled{false};
+    int32_t m_nOpacity = 100;
     SourceInfo m_source;
     Kept m_kept;
     PatchStore& m_store = m_kept.Get<PatchStore>();
@@ -68,12 +70,34 @@ TEST_F(Store, AFailureSparesTheSpotsBesideIt) {
 }
 
 TEST_F(Store, OnlyThePatchesStayInMemory) {
-    constexpr size_t kPixels = (2 * kRadius + 5) * (2 * kRadius + 5);
     const size_t before = platform::PagesInUse();
     platform::ResetPeakPages();
     for (const int32_t x : {50, 51, 52}) ASSERT_EQ(S_OK, Render({x}));
     EXPECT_EQ(8 * kPixels, platform::PagesInUse() - before);
     EXPECT_LE(platform::PeakPages() - before, 138 * kPixels);
+}
+
+// Each of these renders finishes one of its two spots.
+TEST_F(Store, ADragWithoutAFinishedRenderPilesNothingUp) {
+    ASSERT_EQ(S_OK, Render({50, 140}));
+    const Revision beforeTheDrag = m_store.Spots().GetRevision();
+    const size_t nBefore = platform::PagesInUse();
+    for (m_nOpacity = 1; m_nOpacity <= 20; ++m_nOpacity) {
+        platform::FailPagesAfter(0);
+        ASSERT_EQ(E_OUTOFMEMORY, Render({50, 140}));
+    }
+    EXPECT_LE(platform::PagesInUse() - nBefore, 2 * 8 * kPixels);
+
+    m_nOpacity = 100;
+    ASSERT_EQ(S_OK, Render({50, 140}));
+    EXPECT_EQ(beforeTheDrag, m_store.Spots().GetRevision());
+}
+
+TEST_F(Store, SpotsAtOnePlaceSpareEachOther) {
+    ASSERT_EQ(S_OK, Render({50, 50}, false));
+    const Revision made = NewRevision();
+    ASSERT_EQ(S_OK, Render({50, 50}));
+    for (const auto& patch : m_store.Spots().Named()) EXPECT_LT(patch->revision, made);
 }
 
 }  // namespace
