@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <ctime>
 #include <limits>
 
@@ -148,6 +150,18 @@ TEST_F(EngineMasks, AStrokeWithoutMemoryStandsNowhere) {
         }
         EXPECT_TRUE(shown(nMaskID) == expected);
     });
+}
+
+// A host may send the selection of each click under a new identifier.
+TEST_F(EngineMasks, ClearedSelectionsTakeNoMemory) {
+    const std::vector<MaskRun> runs(10000, {5, 5, 20});
+    const size_t nBefore = mallinfo2().uordblks;  // 0 under the address sanitizer, as below
+    for (int32_t nMaskID = 0; nMaskID < 100; ++nMaskID) {
+        const SelectionMaskInfo selection{.nMaskID = nMaskID, .nRunCount = 10000, .pRuns = runs.data()};
+        EXPECT_EQ(S_OK, Send(MASK_TYPE_SELECTION, selection));
+        EXPECT_EQ(S_OK, m_engine->Image_ClearAllEffectInfo(0, 0));
+    }
+    EXPECT_LT(mallinfo2().uordblks, nBefore + 1'000'000);
 }
 
 TEST_F(EngineMasks, ARenderWithoutItsMaskWritesNothing) {

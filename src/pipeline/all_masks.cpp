@@ -33,10 +33,7 @@ constexpr MaskKind kMaskKinds[] = {
     KeptBy<CEllipseAdjustment>({MASK_TYPE_ELLIPSE}),
     KeptBy<CRawMaskAdjustment>({.eType = MASK_TYPE_RAW, .bClearRecord = false}),
 
-    KeptBy<CSelectionData>({.eType = MASK_TYPE_SELECTION,
-                            .eHome = BufferAndInformation,
-                            .tools = {TASK_SELECTION},
-                            .bClearRecord = false}),
+    KeptBy<CSelectionData>({.eType = MASK_TYPE_SELECTION, .tools = {TASK_SELECTION}, .bClearRecord = false}),
 
     KeptBy<CFocusAdjustment<CircleFocusInfo>>({MASK_TYPE_CIRCLE_FOCUS}),
     KeptBy<CFocusAdjustment<LinearFocusInfo>>({MASK_TYPE_LINEAR_FOCUS}),
