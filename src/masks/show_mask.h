@@ -24,7 +24,7 @@ struct CShowMaskSetting final
         const auto* newer = SameTask(other);
         if (!newer || !HasOnlyWarps() || !newer->HasOnlyWarps()) return E_INVALIDARG;
         if (newer->vecMasks.empty()) return S_OK;
-        Append(vecMasks, newer->vecMasks);
+        AppendNew(vecMasks, newer->vecMasks);
         color = newer->color;
         return S_OK;
     }

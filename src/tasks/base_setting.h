@@ -2,6 +2,7 @@
 // parameters. Tasks share their settings, so an object in a task list is no longer changed.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -107,6 +108,14 @@ protected:
 template <class T>
 void Append(std::vector<T>& to, const std::vector<T>& from) {
     to.insert(to.end(), from.begin(), from.end());
+}
+
+// For what counts once, however often a host pushes it.
+template <class T>
+void AppendNew(std::vector<T>& to, const std::vector<T>& from) {
+    for (const T& value : from) {
+        if (std::ranges::find(to, value) == to.end()) to.push_back(value);
+    }
 }
 
 // A host may name the kind of a mask by the tool that made it.

@@ -39,8 +39,8 @@ struct CWarpGenerateSetting final
     HRESULT MergeFrom(const CBaseTaskInfo* other) override {
         const auto* newer = SameTask(other);
         if (!newer) return E_INVALIDARG;
-        Append(vecMeshSetting, newer->vecMeshSetting);
-        Append(vecLiquifySetting, newer->vecLiquifySetting);
+        AppendNew(vecMeshSetting, newer->vecMeshSetting);
+        AppendNew(vecLiquifySetting, newer->vecLiquifySetting);
         return S_OK;
     }
 };

@@ -1,5 +1,7 @@
 #include "warp/warp_generate.h"
 
+#include <numeric>
+
 #include "tasks/setting_testing.h"
 
 namespace pixora {
@@ -28,10 +30,12 @@ TEST(WarpGenerate, CollectsTheWarpsOfAllTasks) {
     info.eTaskID = TASK_MESH_WARP;
     EXPECT_TRUE(MakeSetting<CWarpGenerateSetting>(info)->IsNoEffect());
     info.meshWarpSetting.nCount = INT32_MAX;
+    std::iota(std::begin(info.meshWarpSetting.nWarpMaskID), std::end(info.meshWarpSetting.nWarpMaskID), 0);
     const auto meshes = MakeSetting<CWarpGenerateSetting>(info);
     EXPECT_EQ(meshes->vecMeshSetting.size(), 46u);
 
-    EXPECT_EQ(warps->MergeFrom(meshes.get()), S_OK);
+    // A host may push them for each render.
+    for (int nPushes = 0; nPushes < 2; ++nPushes) EXPECT_EQ(warps->MergeFrom(meshes.get()), S_OK);
     EXPECT_EQ(warps->vecLiquifySetting.size(), 1u);
     EXPECT_EQ(warps->vecMeshSetting.size(), 46u);
     EXPECT_FALSE(warps->IsNoEffect());

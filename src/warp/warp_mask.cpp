@@ -21,9 +21,12 @@ MaskFormat WarpMaskMaker::Format() const {
 }
 
 Revision WarpMaskMaker::GetRevision(const MaskName& name) const {
-    Revision newest = 0;
-    for (const auto& [nMaskID, revision] : m_state->maskRevisions) {
-        if (std::ranges::binary_search(name.vecWarpIDs, nMaskID)) newest = std::max(newest, revision);
+    Revision newest = m_state->nMasksStarted;
+    const auto liquify = m_state->LastStrokes();
+    if (!liquify) return newest;
+    for (const int32_t nMaskID : name.vecWarpIDs) {
+        const auto strokes = liquify->Masks().find({true, nMaskID});
+        if (strokes != liquify->Masks().end()) newest = std::max(newest, strokes->second.nRevision);
     }
     return newest;
 }

@@ -33,15 +33,9 @@ void Remove(WarpState& state, std::vector<WarpEntry>::iterator entry) {
         state.openMeshes.insert(state.entries.back().mesh->nWarpMaskID);
 }
 
-// The protect strokes that warp masks show.
-std::map<int32_t, Revision> ShownStrokes(const WarpState& state) {
-    std::map<int32_t, Revision> shown;
-    if (const auto liquify = state.LastStrokes()) {
-        for (const auto& [key, strokes] : liquify->Masks()) {
-            if (key.bProtect) shown[key.nMaskID] = strokes.nRevision;
-        }
-    }
-    return shown;
+Revision StartOfStrokes(const WarpState& state) {
+    const auto liquify = state.LastStrokes();
+    return liquify ? liquify->Started() : 0;
 }
 
 struct MeshSize {
@@ -78,10 +72,7 @@ HRESULT CWarpingContainer::Change(Edit edit) {
     if (const HRESULT hr = edit(*state); hr != S_OK) return FAILED(hr) ? hr : S_OK;
 
     state->nRevision = NewRevision();
-    std::vector<std::pair<int32_t, Revision>> changed;
-    std::ranges::set_symmetric_difference(ShownStrokes(*m_state), ShownStrokes(*state),
-                                          std::back_inserter(changed));
-    for (const auto& mask : changed) state->maskRevisions[mask.first] = state->nRevision;
+    if (StartOfStrokes(*state) != StartOfStrokes(*m_state)) state->nMasksStarted = state->nRevision;
     m_state = state;
     return S_OK;
 }

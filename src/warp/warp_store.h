@@ -1,7 +1,6 @@
 // All that the host has done to a picture with the warp tools, in the order in which it was done.
 #pragma once
 
-#include <map>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -32,9 +31,9 @@ struct WarpEntry {
 // The store at one moment. It never changes.
 struct WarpState {
     std::vector<WarpEntry> entries;
-    std::set<int32_t> openMeshes;               // records go on with the last entry of these
-    std::map<int32_t, Revision> maskRevisions;  // of what each warp mask shows
+    std::set<int32_t> openMeshes;  // records go on with the last entry of these
     Revision nRevision = 0;
+    Revision nMasksStarted = 0;  // of the last change that did more to warp masks than add strokes
 
     // The last entry that has an effect, if it holds strokes. Warp masks and clears know no other.
     std::shared_ptr<const CLiquifyData> LastStrokes() const;
