@@ -153,7 +153,8 @@ struct FaceFeaturePoints {
 //   MASK_TYPE_GRADIENT      GradientInfo         MASK_TYPE_CIRCLE_FOCUS  CircleFocusInfo
 //   MASK_TYPE_SELECTION     SelectionMaskInfo    MASK_TYPE_LINEAR_FOCUS  LinearFocusInfo
 //   MASK_TYPE_RAW           RawMaskInfo
-// The derived records below serve the remaining kinds.
+// The derived records below serve the remaining kinds. Their type is checked (E_POINTER), unless the host is
+// built with -fno-rtti.
 struct BaseMaskInfo {
     BaseMaskInfo() = default;
     explicit BaseMaskInfo(int32_t eMaskType) : effectID(eMaskType) {}
