@@ -70,7 +70,7 @@ TEST(FastMask, LeavesTheSnapshotAsItIs) {
     EXPECT_EQ(0, nRuns);
 }
 
-// A render from the snapshot has no more the picture that they have looked at.
+// A render from the snapshot lacks the picture that they have looked at.
 TEST(FastMask, LeavesColourAwareDabsOfOtherBlocks) {
     Easel easel(Photo(), {RUN_FAST_MASK, RUN_CACHE_IMAGE}), fresh(Photo());
     easel.Image().SetPixelsPerBlock(kWidth * kHeight / 3);
