@@ -25,6 +25,12 @@ bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b) {
 }
 
 HRESULT CFeaturePointsAdjuster::Add(const BaseMaskInfo& record, const RecordTarget& target) {
+    Prepare(record, target)();
+    return S_OK;
+}
+
+std::function<void()> CFeaturePointsAdjuster::Prepare(const BaseMaskInfo& record,
+                                                      const RecordTarget& target) {
     FaceFeaturePointsMap source = m_source;
     bool bChanged = false;
     for (const FaceFeaturePoints& sent : EntriesOf<FaceFeaturePoints>(record)) {
@@ -34,9 +40,10 @@ HRESULT CFeaturePointsAdjuster::Add(const BaseMaskInfo& record, const RecordTarg
         known = std::make_shared<FaceFeaturePoints>(face);
         bChanged = true;
     }
-    m_source = std::move(source);
-    if (bChanged) m_revision = NewRevision();
-    return S_OK;
+    return [this, source = std::move(source), bChanged]() mutable {
+        m_source.swap(source);
+        if (bChanged) m_revision = NewRevision();
+    };
 }
 
 void CFeaturePointsAdjuster::GetWorkFeaturePoints(FaceFeaturePoints& points, int32_t nFaceID,

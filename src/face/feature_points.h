@@ -23,6 +23,7 @@ bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b);
 class CFeaturePointsAdjuster final : public RecordStore {
 public:
     HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) override;
+    std::function<void()> Prepare(const BaseMaskInfo& record, const RecordTarget& target) override;
 
     const FaceFeaturePointsMap& GetSrcFPtsMapRef() const { return m_source; }
     Revision GetRevision() const { return m_revision; }  // of those

@@ -13,6 +13,13 @@ namespace {
 
 // ---- Strokes ----
 
+// What one record adds to a mask.
+struct Addition {
+    std::optional<Dab> last;  // as in BrushInfo
+    std::vector<BrushPoint> dabs = {};
+    std::optional<bool> hostInverse = {};
+};
+
 // Narrows first..last to the steps that end no further than `margin` beside 0..size.
 void KeepNear(double from, double step, double size, double margin, double& first, double& last) {
     const double below = -margin - from, above = size + margin - from;
@@ -27,7 +34,7 @@ void KeepNear(double from, double step, double size, double margin, double& firs
 
 // The host's point itself is a dab only where it starts a stroke. What is left of the way to it, less than a
 // step, counts for the next point.
-void AddStrokePoint(const BrushPointInfo& point, const RecordTarget& target, BrushAddition& stroke) {
+void AddStrokePoint(const BrushPointInfo& point, const RecordTarget& target, Addition& stroke) {
     const auto scaled = [&](int32_t nValue) { return target.Scaled(static_cast<float>(nValue)); };
     BrushPoint dab{
         {scaled(point.nX), scaled(point.nY), scaled(point.nInnerRadius), scaled(point.nOuterRadius)},
@@ -115,25 +122,25 @@ BrushPoint AsDrawn(BrushPoint dab, const MaskRender& render) {
 // ---- The host's records ----
 
 HRESULT CBrushInfoContainer::Add(const BaseMaskInfo& record, const RecordTarget& target) {
-    Take(Prepare(record, target));
+    Prepare(record, target)();
     return S_OK;
 }
 
 HRESULT CBrushInfoContainer::AddEffectInfo(const EffectInfo& effectInfo, const RecordTarget& target) {
     const BrushPointList one{&effectInfo.brushPoint, 1};
-    Take(Prepare(effectInfo.effectID == TASK_BRUSH ? one : effectInfo.brushPoints, {}, target));
+    Prepare(effectInfo.effectID == TASK_BRUSH ? one : effectInfo.brushPoints, {}, target)();
     return S_OK;
 }
 
-BrushAdditions CBrushInfoContainer::Prepare(const BaseMaskInfo& record, const RecordTarget& target) {
+std::function<void()> CBrushInfoContainer::Prepare(const BaseMaskInfo& record, const RecordTarget& target) {
     return Prepare({record.pBrushPoints, record.nBrushPointCount}, EntriesOf<BrushMaskInfo>(record), target);
 }
 
-BrushAdditions CBrushInfoContainer::Prepare(const BrushPointList& points,
-                                            std::span<const BrushMaskInfo> entries,
-                                            const RecordTarget& target) {
-    BrushAdditions additions;
-    const auto additionTo = [&](int32_t nMaskID) -> BrushAddition& {
+std::function<void()> CBrushInfoContainer::Prepare(const BrushPointList& points,
+                                                   std::span<const BrushMaskInfo> entries,
+                                                   const RecordTarget& target) {
+    std::map<int32_t, Addition> additions;  // by mask
+    const auto additionTo = [&](int32_t nMaskID) -> Addition& {
         return additions.try_emplace(nMaskID, GetBrushInfo(nMaskID).last).first->second;
     };
     for (int32_t i = 0; i < points.nCount; ++i)
@@ -144,22 +151,20 @@ BrushAdditions CBrushInfoContainer::Prepare(const BrushPointList& points,
     }
     for (const auto& [nMaskID, addition] : additions)
         MakeRoom(addition.dabs.size(), m_brushes[nMaskID].vecSrcPoints);
-    return additions;
-}
-
-void CBrushInfoContainer::Take(const BrushAdditions& additions) noexcept {
-    for (const auto& [nMaskID, addition] : additions) {
-        BrushInfo& brush = m_brushes.at(nMaskID);
-        brush.last = addition.last;
-        if (!addition.dabs.empty()) brush.revision = NewRevision();
-        for (const BrushPoint& dab : addition.dabs) {
-            brush.vecSrcPoints.push_back(dab);
-            if (!dab.bColorAware) continue;
-            brush.nColourAwareEnd = brush.vecSrcPoints.size();
-            brush.coloured = brush.revision;
+    return [this, additions = std::move(additions)] {
+        for (const auto& [nMaskID, addition] : additions) {
+            BrushInfo& brush = m_brushes.at(nMaskID);
+            brush.last = addition.last;
+            if (!addition.dabs.empty()) brush.revision = NewRevision();
+            for (const BrushPoint& dab : addition.dabs) {
+                brush.vecSrcPoints.push_back(dab);
+                if (!dab.bColorAware) continue;
+                brush.nColourAwareEnd = brush.vecSrcPoints.size();
+                brush.coloured = brush.revision;
+            }
+            if (addition.hostInverse) SetInverse(brush, &BrushInfo::hostInverse, addition.hostInverse);
         }
-        if (addition.hostInverse) SetInverse(brush, &BrushInfo::hostInverse, addition.hostInverse);
-    }
+    };
 }
 
 HRESULT CBrushInfoContainer::Clear(const BaseMaskClearInfo& record) {

@@ -29,24 +29,11 @@ struct BrushInfo {
     void Restart() { revision = started = coloured = NewRevision(); }
 };
 
-// What one record adds to a mask.
-struct BrushAddition {
-    std::optional<Dab> last;  // as in BrushInfo
-    std::vector<BrushPoint> dabs = {};
-    std::optional<bool> hostInverse = {};
-};
-using BrushAdditions = std::map<int32_t, BrushAddition>;  // by mask
-
 // The brush masks of a buffer. A stroke is a row of dabs, half an inner radius apart.
 class CBrushInfoContainer final : public RecordStore, public MaskMaker {
 public:
     HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) override;
-
-    // Add in two steps, for records that go to several buffers or to none. Only the first may fail, and
-    // changes no mask.
-    BrushAdditions Prepare(const BaseMaskInfo& record, const RecordTarget& target);
-    void Take(const BrushAdditions& additions) noexcept;
-
+    std::function<void()> Prepare(const BaseMaskInfo& record, const RecordTarget& target) override;
     HRESULT AddEffectInfo(const EffectInfo& effectInfo, const RecordTarget& target) override;
 
     // Clearing takes the strokes and keeps the BrushMaskInfo.
@@ -79,8 +66,8 @@ public:
     void ForgetColours();
 
 private:
-    BrushAdditions Prepare(const BrushPointList& points, std::span<const BrushMaskInfo> entries,
-                           const RecordTarget& target);
+    std::function<void()> Prepare(const BrushPointList& points, std::span<const BrushMaskInfo> entries,
+                                  const RecordTarget& target);
     void TakeFillsOfTasks(const TaskList& tasks);
     void RemoveBrushInfo(int32_t nMaskID);
 

@@ -63,23 +63,16 @@ HRESULT CMasterImage::AddEffectInfo(int32_t nBufferID, const BaseMaskInfo& maskI
         DbgLog("Image_AddEffectInfo Buffer ID: (%d) fail..", nBufferID);
         return pKind->hrNoBuffer;
     }
-    const auto add = [&](Renderer& renderer) {
-        return StoreOf(*pKind, renderer).Add(maskInfo, TargetOf(renderer.Source()));
-    };
     return pImage->WithRenderer([&](Renderer& renderer, const RenderRequest&) -> HRESULT {
-        if (pKind->eHome == RecordHome::Buffer) return add(renderer);
-        if (maskInfo.effectID != MASK_TYPE_BRUSH) {
-            CHECK_HR(m_information.WithRenderer(add));
-            return add(renderer);
-        }
-        // Other records replace the earlier ones, but strokes add up: those that a host sends again after a
-        // failure must not stand anywhere yet.
-        const BrushAdditions additions = BrushesIn(renderer).Prepare(maskInfo, TargetOf(renderer.Source()));
-        m_information.WithRenderer([&](Renderer& information) {
-            CBrushInfoContainer& brushes = BrushesIn(information);
-            brushes.Take(brushes.Prepare(maskInfo, TargetOf(information.Source())));
-        });
-        BrushesIn(renderer).Take(additions);
+        if (pKind->eHome == RecordHome::Buffer)
+            return StoreOf(*pKind, renderer).Add(maskInfo, TargetOf(renderer.Source()));
+        // A stroke that a host sends again after a failure must not stand in one of the two yet.
+        const auto prepare = [&](Renderer& home) {
+            return StoreOf(*pKind, home).Prepare(maskInfo, TargetOf(home.Source()));
+        };
+        const auto addToBuffer = prepare(renderer);
+        m_information.WithRenderer([&](Renderer& information) { prepare(information)(); });
+        addToBuffer();
         return S_OK;
     });
 }

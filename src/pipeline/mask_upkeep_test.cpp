@@ -3,6 +3,7 @@
 #include <chrono>
 #include <thread>
 
+#include "face/feature_points.h"
 #include "masks/brush_strokes.h"
 #include "pipeline/masks_testing.h"
 #include "runtime/memory_testing.h"
@@ -344,18 +345,21 @@ TEST(MaskLifetime, ClearingTakesStrokesAndKeepsTheRest) {
 // ---- The information image ----
 
 std::vector<int32_t> s_measured;
+size_t s_nFaces = 0;
 
-// Draws its brush onto a mask of its own and notes the sample at (50, 50).
+// Draws its brush onto a mask of its own and notes the sample at (50, 50), and how many faces there are.
 struct BrushInfoTask final : InformationTask<CBaseEffect, NamingSetting, MeanData> {
     const CBrushInfoContainer& Brushes() const { return services().buffer.Get<CBrushInfoContainer>(); }
+    const CFeaturePointsAdjuster& Faces() const { return services().buffer.Get<CFeaturePointsAdjuster>(); }
     Revision KeptRevision(const SourceInfo&, const NamingSetting& setting) const override {
-        return Brushes().GetBrushInfo(setting.vecMasks[0].nMaskID).revision;
+        return std::max(Brushes().GetBrushInfo(setting.vecMasks[0].nMaskID).revision, Faces().GetRevision());
     }
     HRESULT Measure(const Call& call, MeanData&) const override {
         const TestMask mask(call.in.nWidth, call.in.nHeight, 255);
         CHECK_HR(Brushes().DrawBrushMask(call.setting.vecMasks[0].nMaskID, call.in, call.source.rectInput,
                                          mask.View()));
         s_measured.push_back(mask.At(50, 50));
+        s_nFaces = Faces().GetSrcFPtsMapRef().size();
         return S_OK;
     }
 };
@@ -461,6 +465,19 @@ TEST_F(SharedStrokes, StandNowhereWithoutMemory) {
             EXPECT_EQ(S_OK, send());
         }
         EXPECT_THAT(Measured(0), ElementsAre(128));
+    });
+}
+
+// As strokes, they go to a buffer and to the shared picture.
+TEST_F(SharedStrokes, FacesWithoutMemoryAreNowhere) {
+    FaceFeaturePoints face;
+    size_t nSent = 0;
+    RefuseEachAllocation([&](Refusal& refusal) {
+        ++face.nFaceID;
+        const BaseMaskInfo record = RecordOf(MASK_TYPE_FEATURE_POINTS, face);
+        nSent += SUCCEEDED(refusal.During([&] { return Master().AddEffectInfo(0, record); }));
+        Measured(0);
+        EXPECT_EQ(nSent, s_nFaces);
     });
 }
 

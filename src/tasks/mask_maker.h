@@ -5,6 +5,7 @@
 #include <array>
 #include <compare>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
@@ -35,6 +36,10 @@ public:
     virtual ~RecordStore() = default;
 
     virtual HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) = 0;
+
+    // For kinds that go to several stores or to none: answers what adds the record, and cannot fail any more.
+    virtual std::function<void()> Prepare(const BaseMaskInfo&, const RecordTarget&) { return {}; }
+
     virtual HRESULT AddEffectInfo(const EffectInfo&, const RecordTarget&) { return S_OK; }
 
     // The three ways in which a host clears.
