@@ -206,12 +206,12 @@ const BrushInfo& CBrushInfoContainer::GetBrushInfo(int32_t nMaskID) const {
     return found == m_brushes.end() ? m_neverSent : found->second;
 }
 
-std::set<int32_t> CBrushInfoContainer::SentMasks() const {
-    std::set<int32_t> sent;
+std::set<int32_t> CBrushInfoContainer::PaintedMasks() const {
+    std::set<int32_t> painted;
     for (const auto& [nMaskID, brush] : m_brushes) {
-        if (brush.hostInverse || !brush.vecSrcPoints.empty()) sent.insert(nMaskID);
+        if (!brush.vecSrcPoints.empty()) painted.insert(nMaskID);
     }
-    return sent;
+    return painted;
 }
 
 bool CBrushInfoContainer::Knows(const MaskName& name, const TaskList& tasks) const {

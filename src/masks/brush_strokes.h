@@ -53,8 +53,8 @@ public:
     // An empty one for a mask that was never sent.
     const BrushInfo& GetBrushInfo(int32_t nMaskID) const;
 
-    // Those with strokes or a BrushMaskInfo.
-    std::set<int32_t> SentMasks() const;
+    // Those with strokes.
+    std::set<int32_t> PaintedMasks() const;
 
     // For tasks with a mask of their own making: draws all dabs onto a filled mask of 8 or 16 bits. Picture
     // and mask show `rect`. Painting adds to the mask, whatever the host has said; one that was never sent

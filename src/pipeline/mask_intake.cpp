@@ -19,11 +19,11 @@ CBrushInfoContainer& BrushesIn(Renderer& renderer) {
     return renderer.Services().buffer.Get<CBrushInfoContainer>();
 }
 
-// The brush masks that a buffer has, or that its tasks name.
+// The brush masks of which a buffer has strokes, or that its tasks name.
 std::set<int32_t> BrushesOf(CImage& image) {
     std::set<int32_t> brushes;
     image.WithRenderer([&](Renderer& renderer, const RenderRequest& edits) {
-        brushes = BrushesIn(renderer).SentMasks();
+        brushes = BrushesIn(renderer).PaintedMasks();
         for (const MaskSet& masks : {NamedMasks(edits), renderer.Masks().LastNamed()}) {
             for (const MaskRef& mask : masks) {
                 if (mask.nMaskType == MASK_TYPE_BRUSH) brushes.insert(mask.nMaskID);
@@ -127,10 +127,10 @@ HRESULT CMasterImage::ClearAllEffectInfo(int32_t nBufferID) {
     });
 }
 
-// The information image keeps a stroke while a buffer has its mask or names it. A failure leaves strokes to
-// the next call.
+// The information image keeps a stroke while a buffer has strokes of its mask or names it. A failure leaves
+// strokes to the next call.
 HRESULT CMasterImage::ForgetUnusedStrokes() {
-    const auto isThereAny = [](Renderer& renderer) { return !BrushesIn(renderer).SentMasks().empty(); };
+    const auto isThereAny = [](Renderer& renderer) { return !BrushesIn(renderer).PaintedMasks().empty(); };
     if (!m_information.WithRenderer(isThereAny)) return S_OK;
 
     const auto images = AllImages();
@@ -142,7 +142,7 @@ HRESULT CMasterImage::ForgetUnusedStrokes() {
     }
     m_information.WithRenderer([&](Renderer& renderer) {
         CBrushInfoContainer& brushes = BrushesIn(renderer);
-        for (const int32_t nMaskID : brushes.SentMasks()) {
+        for (const int32_t nMaskID : brushes.PaintedMasks()) {
             if (!used.contains(nMaskID)) brushes.Forget(nMaskID);
         }
     });

@@ -426,6 +426,16 @@ TEST_F(SharedStrokes, WaitForABufferThatHasYetToRender) {
     EXPECT_THAT(Measured(1), ElementsAre());
 }
 
+// Every buffer gets the BrushMaskInfo, and no call takes that back.
+TEST_F(SharedStrokes, DoNotWaitForABufferWithoutStrokes) {
+    m_easel.Paint({}, false, 1);
+    for (int i = 0; i < 2; ++i) {
+        Paint();
+        EXPECT_THAT(Measured(0), ElementsAre(128));
+        Measured(0, false);
+    }
+}
+
 TEST_F(SharedStrokes, GoWithTheirBuffer) {
     for (const bool bRendered : {true, false, true}) {
         Paint();
