@@ -119,6 +119,9 @@ private:
 
     // Writes to the mask in one last step.
     HRESULT Apply(const Stroke& stroke, PieceSelection& selection, MaskPlane mask) const {
+        std::vector<uint8_t> inside;
+        CHECK_HR(FindInside(mask, inside));
+        selection.Follow(inside);
         if (stroke.bEverywhere) {
             const ColourRange range = RangeUnder(m_picture, stroke);
             return ForEachRow(mask.Rect(),
@@ -126,10 +129,9 @@ private:
         }
         const PieceClick click{PiecesUnder(stroke), stroke.value == 0, stroke.nTolerance,
                                Reach(stroke, mask)};
-        std::vector<uint8_t> inside, changes(m_pieces.Pieces().size());
-        CHECK_HR(FindInside(mask, inside));
         std::vector<int32_t> changed;
         CHECK_HR(selection.Click(click, inside, changed));
+        std::vector<uint8_t> changes(m_pieces.Pieces().size());
         for (const int32_t piece : changed) changes[piece] = 1;
         return ForEachRow(mask.Rect(), [&](int32_t y) {
             m_pieces.ForEachRun(y, 0, mask.width, [&](int32_t left, int32_t right, int32_t piece) {

@@ -92,7 +92,7 @@ PieceSelection::Marks PieceSelection::MarksOf(std::span<const int32_t> pieces) c
 }
 
 void PieceSelection::ForgetContradicted(const Marks& inside) {
-    if (IsEmpty(inside)) Forget();
+    if (IsEmpty(inside)) std::ranges::fill(m_seeds, Seed::None);
     for (int32_t i = 0; i < Count(); ++i) {
         if (m_seeds[i] == (inside[i] ? Seed::Outside : Seed::Inside)) m_seeds[i] = Seed::None;
     }
@@ -331,8 +331,20 @@ HRESULT PieceSelection::Read(const Situation& now, const Distances& within, std:
     return S_OK;
 }
 
+void PieceSelection::Follow(const Marks& inside) {
+    // A mask that is as it was before an earlier click takes that one back, and all later ones.
+    const auto same =
+        std::ranges::find_if(m_earlier, [&](const auto& state) { return state->inside == inside; });
+    if (same == m_earlier.end()) {
+        ForgetContradicted(inside);
+        m_earlier.push_back(std::make_shared<State>(State{inside, m_seeds}));
+    } else {
+        m_seeds = (*same)->seeds;
+        m_earlier.erase(same + 1, m_earlier.end());
+    }
+}
+
 HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std::vector<int32_t>& changes) {
-    ForgetContradicted(inside);
     Situation now{click, inside, inside};
     for (const int32_t i : ReachFrom(Seeds(Seed::Inside), inside)) now.drawn[i] = 0;
     for (const int32_t i : click.pieces) m_seeds[i] = click.bSubtract ? Seed::Outside : Seed::Inside;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <climits>
+#include <memory>
 
 #include "least_cut.h"
 #include "superpixels.h"
@@ -20,15 +21,25 @@ class PieceSelection {
 public:
     explicit PieceSelection(const Superpixels& picture);
 
-    void Forget() { m_seeds.assign(m_picture.Pieces().size(), Seed::None); }
+    void Forget() {
+        m_seeds.assign(m_picture.Pieces().size(), Seed::None);
+        m_earlier.clear();
+    }
 
-    // Finds the pieces that change sides, and those under the click. inside[i] is 1 for a selected piece;
-    // earlier clicks that it contradicts are forgotten.
+    // Comes before each click on the picture. inside[i] is 1 for a selected piece; earlier clicks that were
+    // taken back or that it contradicts are forgotten.
+    void Follow(const std::vector<uint8_t>& inside);
+
+    // Finds the pieces that change sides, and those under the click.
     HRESULT Click(const PieceClick& click, const std::vector<uint8_t>& inside, std::vector<int32_t>& changes);
 
 private:
     enum class Seed : uint8_t { None, Inside, Outside };
     using Marks = std::vector<uint8_t>;  // one for each piece
+    struct State {                       // before a click
+        Marks inside;
+        std::vector<Seed> seeds;
+    };
     struct Situation {
         const PieceClick& click;
         const Marks& inside;  // before it
@@ -80,6 +91,7 @@ private:
     const Superpixels& m_picture;
     std::vector<CutLink> m_links;
     std::vector<Seed> m_seeds;
+    std::vector<std::shared_ptr<const State>> m_earlier;  // each click copies the selection
 };
 
 }  // namespace pixora::segmentation

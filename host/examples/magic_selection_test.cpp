@@ -311,26 +311,37 @@ TEST(MagicSelection, OneClickDoesNotTakeTheWholePhoto) {
     }
 }
 
-TEST(MagicSelection, AnEmptiedSelectionBeginsAnew) {
+struct PortraitClicks {
+    PortraitClicks() { Check(tool->MagicSelection_Begin(picture.Buffer())); }
+    void Click(int32_t x, int32_t y, bool bSubtract = false) {
+        const SelectionStroke stroke{x, y, 10, bSubtract, 25};
+        Check(tool->MagicSelection_Op5(&stroke, &mask.result));
+    }
+
     const Reference<ISelectionTool> tool = OpenTool();
     const Picture photo = LoadSample(kPortrait, 512);
-    const Canvas picture(Describe(photo));
-    const auto selected = [&](bool bAfterOthers) {
-        Check(tool->MagicSelection_Begin(picture.Buffer()));
-        Canvas mask(photo.width, photo.height);
-        const auto click = [&](int32_t x, int32_t y, uint8_t bSubtract) {
-            const SelectionStroke stroke{x, y, 5, bSubtract, 25};
-            Check(tool->MagicSelection_Op5(&stroke, &mask.result));
-        };
-        if (bAfterOthers) {
-            click(200, 330, false);
-            click(220, 80, true);
-            std::ranges::fill(mask.samples, 0);
-        }
-        click(200, 330, false);
-        return mask.samples;
-    };
-    EXPECT_TRUE(selected(false) == selected(true));
+    const Canvas picture{Describe(photo)};
+    Canvas mask{photo.width, photo.height};
+};
+
+TEST(MagicSelection, AnEmptiedSelectionBeginsAnew) {
+    PortraitClicks fresh, emptied;
+    std::fill_n(emptied.mask.samples.begin(), 20 * emptied.photo.width, 255);  // by another tool
+    emptied.Click(200, 330);
+    emptied.Click(220, 80, true);
+    std::ranges::fill(emptied.mask.samples, 0);
+    for (PortraitClicks* clicks : {&fresh, &emptied}) clicks->Click(200, 330);
+    EXPECT_TRUE(fresh.mask.samples == emptied.mask.samples);
+}
+
+TEST(MagicSelection, AClickThatIsTakenBackNoLongerCounts) {
+    PortraitClicks straight, undone;
+    for (PortraitClicks* clicks : {&straight, &undone}) clicks->Click(195, 333);
+    const auto earlier = undone.mask.samples;
+    undone.Click(256, 51, true);
+    undone.mask.samples = earlier;
+    for (PortraitClicks* clicks : {&straight, &undone}) clicks->Click(246, 51);
+    EXPECT_TRUE(straight.mask.samples == undone.mask.samples);
 }
 
 }  // namespace
