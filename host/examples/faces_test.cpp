@@ -270,6 +270,18 @@ TEST(Faces, EyeBagsAreBlendedTowardsTheCheekBeforeAllOtherEdits) {
         Same(Rendered(lightened, {.others = others}), Rendered(dark, {.bags = bags.bags, .others = others})));
 }
 
+// A host may send points only to the buffer whose own have changed.
+TEST(Faces, EyeBagsTakeTheirSkinFromTheFaceOfTheirBuffer) {
+    Session session(Ramp());
+    const std::vector<FaceAmount> bags{{100, 1}};
+    const HostPicture expected = session.Render({.bags = bags});
+    Check(session.Send(PointsRecord({PortraitFace(1, {90, 0})}), kHalf));
+    session.desk[kFull].Call(&IPixora2::Image_ClearTask);
+    session.Push(TASK_EYE_BAG_REMOVAL, bags);
+    session.desk[kFull].Start();
+    EXPECT_TRUE(Same(expected, session.desk.Render(kFull, {})));
+}
+
 TEST(Faces, ALaterFaceFindsItsOutlineMovedAndReadsWhatTheEarlierOneLeft) {
     ExpectPixels(Rendered(Ramp(), {.faces = kTwoFaces.faces, .thinning = {{100, 1}, {100, 2}}}),
                  {{270, 140, {26959, 14771}}, {352, 150, {35593, 15509}}});

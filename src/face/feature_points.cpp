@@ -25,25 +25,27 @@ bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b) {
 }
 
 HRESULT CFeaturePointsAdjuster::Add(const BaseMaskInfo& record, const RecordTarget& target) {
-    Prepare(record, target)();
+    FaceFeaturePointsMap faces;
+    for (const FaceFeaturePoints& face : EntriesOf<FaceFeaturePoints>(record))
+        faces[face.nFaceID] = std::make_shared<FaceFeaturePoints>(face);
+    Take(faces, target.fScale);
     return S_OK;
 }
 
-std::function<void()> CFeaturePointsAdjuster::Prepare(const BaseMaskInfo& record,
-                                                      const RecordTarget& target) {
-    FaceFeaturePointsMap source = m_source;
+void CFeaturePointsAdjuster::Take(const FaceFeaturePointsMap& faces, float fHostScale) {
+    FaceFeaturePointsMap sent = m_sent, source = m_source;
     bool bChanged = false;
-    for (const FaceFeaturePoints& sent : EntriesOf<FaceFeaturePoints>(record)) {
-        const FaceFeaturePoints face = Divided(sent, target.fScale);
-        auto& known = source[face.nFaceID];
-        if (known && AreSamePoints(*known, face)) continue;
-        known = std::make_shared<FaceFeaturePoints>(face);
+    for (const auto& [nFaceID, pPoints] : faces) {
+        auto& pKnown = sent[nFaceID];
+        if (pKnown && AreSamePoints(*pKnown, *pPoints)) continue;
+        pKnown = pPoints;
+        source[nFaceID] = std::make_shared<FaceFeaturePoints>(Divided(*pPoints, fHostScale));
         bChanged = true;
     }
-    return [this, source = std::move(source), bChanged]() mutable {
-        m_source.swap(source);
-        if (bChanged) m_revision = NewRevision();
-    };
+    if (!bChanged) return;
+    m_sent.swap(sent);
+    m_source.swap(source);
+    m_revision = NewRevision();
 }
 
 void CFeaturePointsAdjuster::GetWorkFeaturePoints(FaceFeaturePoints& points, int32_t nFaceID,

@@ -23,7 +23,9 @@ bool AreSamePoints(const FaceFeaturePoints& a, const FaceFeaturePoints& b);
 class CFeaturePointsAdjuster final : public RecordStore {
 public:
     HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) override;
-    std::function<void()> Prepare(const BaseMaskInfo& record, const RecordTarget& target) override;
+
+    // What the host has sent to another buffer, in pixels of this one.
+    void TakeFrom(const CFeaturePointsAdjuster& buffer, float fHostScale) { Take(buffer.m_sent, fHostScale); }
 
     const FaceFeaturePointsMap& GetSrcFPtsMapRef() const { return m_source; }
     Revision GetRevision() const { return m_revision; }  // of those
@@ -35,6 +37,9 @@ public:
     void GetWorkFeaturePoints(FaceFeaturePoints& points, int32_t nFaceID, float fHostScale) const;
 
 private:
+    void Take(const FaceFeaturePointsMap& faces, float fHostScale);
+
+    FaceFeaturePointsMap m_sent;  // in the host's coordinates
     FaceFeaturePointsMap m_source;
     FaceFeaturePointsMap m_work;
     Revision m_revision = 0;

@@ -41,10 +41,8 @@ constexpr MaskKind kMaskKinds[] = {
     KeptBy<LiquifyRecords, WarpMaskMaker>({MASK_TYPE_WARP, Picture}),
     KeptBy<MeshRecords>({MASK_TYPE_MESH, Picture}),
 
-    KeptBy<CFeaturePointsAdjuster>({.eType = MASK_TYPE_FEATURE_POINTS,
-                                    .eHome = BufferAndInformation,
-                                    .bClearRecord = false,
-                                    .hrNoBuffer = E_POINTER}),
+    KeptBy<CFeaturePointsAdjuster>(
+        {.eType = MASK_TYPE_FEATURE_POINTS, .bClearRecord = false, .hrNoBuffer = E_POINTER}),
 };
 
 template <class Matches>

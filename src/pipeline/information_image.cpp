@@ -43,11 +43,14 @@ InformationImage::InformationImage(const ImageProperty& property, Kept& keptByPi
     : m_master(property.buffer),
       m_renderer(property, SourceWithoutPixels(property), keptByPicture, nullptr) {}
 
-HRESULT InformationImage::Update(const RenderRequest& request, const PropertyBlock& properties) {
+HRESULT InformationImage::Update(const RenderRequest& request, const PropertyBlock& properties,
+                                 const CFeaturePointsAdjuster& faces) {
     const std::lock_guard lock(m_lock);
     PropertyBlock own = properties;
     own[RUN_OPENCL] = own[RUN_FAST_MASK] = own[RUN_CACHE_IMAGE] = 0;
     m_renderer.ApplyProperty(own);
+    m_renderer.Services().buffer.Get<CFeaturePointsAdjuster>().TakeFrom(faces,
+                                                                        m_renderer.Source().fHostScale);
 
     // For a task without effect nothing is measured.
     TaskList list = request.infoTasks, asking = request.tasks;

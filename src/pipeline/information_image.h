@@ -4,6 +4,7 @@
 #include <mutex>
 #include <utility>
 
+#include "face/feature_points.h"
 #include "pipeline/renderer.h"
 #include "pipeline/working_picture.h"
 
@@ -20,9 +21,10 @@ class InformationImage {
 public:
     InformationImage(const ImageProperty& property, Kept& keptByPicture);
 
-    // Runs those information tasks of the request whose records do not hold for it. One that fails leaves no
-    // record, and the others still run; the answer is the first failure.
-    HRESULT Update(const RenderRequest& request, const PropertyBlock& properties);
+    // Runs those information tasks of the request whose records do not hold for it and for the faces of its
+    // buffer. One that fails leaves no record, and the others still run; the answer is the first failure.
+    HRESULT Update(const RenderRequest& request, const PropertyBlock& properties,
+                   const CFeaturePointsAdjuster& faces);
 
     // Answers work(renderer) while nothing is measured. The lock of a buffer may be held, but not be taken.
     template <class Work>

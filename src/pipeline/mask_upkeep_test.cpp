@@ -478,7 +478,7 @@ TEST_F(SharedStrokes, StandNowhereWithoutMemory) {
     });
 }
 
-// As strokes, they go to a buffer and to the shared picture.
+// The shared picture gets them with the render of their buffer.
 TEST_F(SharedStrokes, FacesWithoutMemoryAreNowhere) {
     FaceFeaturePoints face;
     size_t nSent = 0;

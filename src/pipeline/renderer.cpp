@@ -129,8 +129,11 @@ HRESULT Renderer::Render(const RenderRequest& request, bool* pbRefused) {
 HRESULT Renderer::RunPlan(const Run& run) {
     RenderPlan& plan = run.plan;
     if (run.request.bHostList) m_masks.ForgetUnnamed(run.request);
-    HRESULT hrMissing =
-        m_pInformation ? m_pInformation->Update(run.faces.ForInformation(), m_nPropertyValues) : S_OK;
+    HRESULT hrMissing = S_OK;
+    if (m_pInformation) {
+        hrMissing = m_pInformation->Update(run.faces.ForInformation(), m_nPropertyValues,
+                                           m_services.buffer.Get<CFeaturePointsAdjuster>());
+    }
     if (hrMissing == E_OUTOFMEMORY || (FAILED(hrMissing) && run.source.render.IsCancelled()))
         return hrMissing;
 
