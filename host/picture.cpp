@@ -386,8 +386,11 @@ Picture ReadPng(FILE* file) {
         png_set_add_alpha(png, 0xFFFF, PNG_FILLER_AFTER);
         png_set_bgr(png);
         png_set_swap(png);
-        double gamma;  // without a profile, a file may still tell that its values are linear
-        if (!png_get_valid(png, info, PNG_INFO_iCCP) && png_get_gAMA(png, info, &gamma))
+        // Without a profile, a file may still tell that its values are linear. Any other gamma is not to be
+        // trusted: video tools write 0.51 into stills that look right as they are.
+        double gamma;
+        if (!png_get_valid(png, info, PNG_INFO_iCCP | PNG_INFO_sRGB) && png_get_gAMA(png, info, &gamma) &&
+            gamma > 0.9)
             png_set_gamma(png, PNG_DEFAULT_sRGB, gamma);
         const int passes = png_set_interlace_handling(png);
         png_read_update_info(png, info);

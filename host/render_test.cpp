@@ -513,18 +513,20 @@ TEST_F(RenderTest, DamagedExifDataAreNoDanger) {
     }
 }
 
-TEST_F(RenderTest, LinearValuesAreBrightened) {
+TEST_F(RenderTest, OnlyLinearValuesAreBrightened) {
     Picture grey = MakePicture(16, 16, 8);
     std::ranges::fill(grey.pixels, 55);
     WritePicture(Path("grey.png"), grey);
     const std::string file = ReadText(m_folder / "grey.png");
     constexpr size_t kBehindHeader = 33;
-    for (const auto& [gamma, expected] : {std::pair(100'000, 127), {45'455, 55}}) {
+    const std::string isSRGB("\0\0\0\1sRGB\0\xAE\xCE\x1C\xE9", 13);
+    for (const auto& [gamma, before, expected] :
+         {std::tuple(100'000, std::string(), 127), {100'000, isSRGB, 55}, {51'000, "", 55}}) {
         std::string chunk("\0\0\0\4gAMA\0\0\0\0\0\0\0\0", 16);
         PutBigEndian(chunk, 8, gamma);
         PutBigEndian(chunk, 12, crc32(0, reinterpret_cast<const Bytef*>(&chunk[4]), 8));
         std::ofstream(m_folder / "linear.png", std::ios::binary)
-            << std::string(file).insert(kBehindHeader, chunk);
+            << std::string(file).insert(kBehindHeader, before + chunk);
         const Picture photo = ReadPicture(Path("linear.png"));
         EXPECT_EQ(photo.pixels[0], expected);
         EXPECT_EQ(photo.pixels[3], 55) << "alpha";
