@@ -424,11 +424,18 @@ TEST(MaskChecks, ArraysArePresent) {
     mesh.effectID = MASK_TYPE_WARP;
     EXPECT_EQ(CheckRecord(mesh), E_POINTER);
 
-    // One that the host has made a class of its own from
-    struct Strokes : LiquifyMaskInfo {
-        std::vector<LiquifyPointSetting> points;
+    // Those that the host has made classes of its own from
+    struct Strokes : LiquifyMaskInfo {};
+    struct Layer {
+        virtual ~Layer() = default;
+    };
+    struct StrokeLayer : Layer, Strokes {};
+    struct MeshLayer : Layer, MeshDataInfo {
+        MeshLayer() { effectID = MASK_TYPE_WARP; }
     };
     EXPECT_EQ(CheckRecord(Strokes()), S_OK);
+    EXPECT_EQ(CheckRecord(StrokeLayer()), S_OK);
+    EXPECT_EQ(CheckRecord(MeshLayer()), E_POINTER);
 
     EffectInfo effect;
     effect.nRunCount = effect.brushPoints.nCount = 1;
