@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "pipeline/masks_testing.h"
+#include "runtime/memory_testing.h"
 #include "tasks/no_setting_task.h"
 
 namespace pixora::testing {
@@ -101,6 +102,25 @@ TEST(FastMask, AnEditThatWasStoppedAndTakenBackLeavesNoTrace) {
     easel.Image().StartRunAllTask();
     easel.Paint({{1, 500, 40, 4, 6, 50, 0, 0, 1}});  // beside the picture
     EXPECT_TRUE(easel.Render({Exposing({kBrush}, 1), mean}) == before);
+}
+
+// Far enough from the first that the mask needs more room.
+TEST(FastMask, TheNextDabFindsTheOneWhoseRenderFoundNoMemory) {
+    const HostPicture photo = WorkingPhoto(700, 20, 9000);
+    const TaskList tasks{Exposing({kBrush}, 1)};
+    const Points first{{1, 50, 10, 4, 6, 50, 0, 0, 1}}, second{{1, 600, 10, 4, 6, 50, 0, 0, 1}};
+    Easel fresh(photo);
+    for (const Points& points : {first, second}) fresh.Paint(points);
+    const HostPicture expected = fresh.Render(tasks);
+    RefuseEachAllocation([&](Refusal& refusal) {
+        Easel easel(photo, {RUN_FAST_MASK});
+        easel.Paint({});
+        HostPicture output = easel.Render(tasks);
+        easel.Paint(first);
+        refusal.During([&] { return easel.Render(tasks, output); });
+        easel.Paint(second);
+        EXPECT_TRUE(easel.Render(tasks) == expected);
+    });
 }
 
 // A photographer at work, and all that a fresh engine needs to do the same.

@@ -218,6 +218,22 @@ TEST_F(MaskCaches, ColourAwareDabsFollowThePictureInFrontOfThem) {
         Render(nEarly, nLater);
 }
 
+// A render from the snapshot lacks the picture that they have looked at.
+TEST(MasksInRenders, ColourAwareDabsStayWhereTheNextOneFindsNoMemory) {
+    const TaskList tasks{MakeMean(kBeforeExposure, 2), Exposing({kBrush}, 1)};
+    Easel fresh(Noise());
+    for (const Points& points : {Dab(30, 50, true), Dab(150, 50)}) fresh.Paint(points);
+    const HostPicture expected = fresh.Render(tasks), output = fresh.Blank();
+    RefuseEachAllocation([&](Refusal& refusal) {
+        Easel easel(Noise(), {RUN_CACHE_IMAGE});
+        easel.Paint(Dab(30, 50, true));
+        for (const double dEV : {1, 2}) easel.Render({tasks[0], Exposing({kBrush}, dEV)});
+        easel.Paint(Dab(150, 50));
+        refusal.During([&] { return easel.Render(tasks, output); });
+        EXPECT_TRUE(easel.Render(tasks) == expected);
+    });
+}
+
 TEST(MasksInRenders, WhatTheHostOwnsIsReadAnew) {
     const HostPicture photo = WorkingPhoto(kWidth, kHeight, 0);
     std::vector<uint8_t> plane(kWidth * kHeight);

@@ -39,6 +39,8 @@ HRESULT MakeRoom(const MaskFormat& format, MVRECT box, BlockMask& slot) {
             return CopyPlane(old, SubPlane(samples, RelativeTo(kept, box)));
         }));
     }
+    // A dab that is drawn counts, and would not show if only then its cover found no memory.
+    if (!bNew) CHECK_HR(slot.cover.Update(mask, {}));
     slot.mask = mask;
     slot.pages = std::move(pages);
     slot.box = box;
