@@ -494,6 +494,15 @@ TEST_F(SharedStrokes, StandNowhereWithoutMemory) {
     });
 }
 
+TEST_F(SharedStrokes, GoWithABufferThatLeavesWithoutMemory) {
+    RefuseEachAllocation([&](Refusal& refusal) {
+        Paint();
+        EXPECT_THAT(Measured(0), ElementsAre(128));
+        EXPECT_EQ(S_OK, refusal.During([&] { return Master().UnregisterRatio(0); }));
+        Register(0);
+    });
+}
+
 // The shared picture gets them with the render of their buffer.
 TEST_F(SharedStrokes, FacesWithoutMemoryAreNowhere) {
     FaceFeaturePoints face;

@@ -17,6 +17,7 @@ HRESULT CMasterImage::RegisterRatio(int32_t nBufferID, float fRatio, const HostR
         return E_FAIL;
     };
     if (GetImage(nBufferID)) return taken();
+    CHECK_HR(ForgetUnusedStrokes());  // those of a buffer that left while memory was short
 
     WorkingPicture picture;
     CHECK_HR(MakeWorkingPicture(buffer, picture));
