@@ -25,7 +25,7 @@
 // All calls answer S_OK, and yet the picture is not the expected one, when
 //   - the record has no eTaskID: only the task that it names is read;
 //   - the output was not pushed again: each render uses it up;
-//   - a value went back to 0 without Image_ClearTask: an exposure of 0 never replaces an earlier one;
+//   - a value went back to 0 without Image_ClearTask: exposure, light and HDR of 0 replace no earlier one;
 //   - one value of a task is out of range: that switches the whole task off;
 //   - the eColorSpace of 16-bit pixels was left at sRGB: a picture comes out white, an output nearly black;
 //   - the tasks of one render left out a brush, and with that its strokes were lost: tools that make their
@@ -233,7 +233,8 @@ enum PropertyID : int32_t {
     PROPERTY_BLOCK_PROCESSING = 3,    // 1; render in blocks, which takes less memory
     PROPERTY_MULTI_THREAD = 4,        // 1; off, the calling thread renders alone
     PROPERTY_CACHE_DATA = 5,          // 0; keep masks and tables for the next render
-    PROPERTY_FAST_MASK = 6,           // 0; render only what new brush points touch
+    PROPERTY_FAST_MASK = 6,           // 0; render only what new brush points touch, unless a histogram is
+                                      // asked for or noise removed
     PROPERTY_ALL_CACHES = 7,          // sets both caches and the fast mask
     PROPERTY_VIDEO_MODE = 8,          // 0; noise and HDR that are pushed while it is on belong to a film, and
                                       // fill light and recovery look different from effect version 4 on
@@ -276,7 +277,8 @@ public:
     // picture: on a preview the host scales a found pupil or spot before it pushes it.
 
     // Searches the upright box around redEyeDetectionSetting and fills redEyeRecoverySetting. It always finds
-    // something: see nDetectionLevel. E_INVALIDARG for a rectangle that is empty or reaches outside.
+    // something: see nDetectionLevel. Faces are as the last render of the buffer showed them. E_INVALIDARG
+    // for a rectangle that is empty or reaches outside.
     virtual HRESULT Detect_Redeye(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
     // Finds the source of spotSetting in the unedited picture, within an upright crop. E_FAIL for a spot
@@ -289,7 +291,7 @@ public:
     // whiteBalanceSetting, whose white point the host sets before.
     virtual HRESULT Detect_AutoWB(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
-    // noiseSetting. E_INVALIDARG below version 5.
+    // noiseSetting; not from a thumbnail, where texture passes for noise. E_INVALIDARG below version 5.
     virtual HRESULT Detect_AutoDenoise(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
     // ---- Queries ----
@@ -345,10 +347,12 @@ public:
     // Announces a render and takes back an earlier cancel. Waits for a running render.
     virtual HRESULT Image_StartRunAllTask(int32_t lImageID, int32_t lBufferID) = 0;
 
-    // Returns when the region is rendered. On a failure the output may hold some finished blocks, and nothing
-    // else has changed. With OpenCL on, each failure of a render is PIXORA_E_OPENCL. A region may reach one
+    // Returns when the region is rendered. On a failure the output may hold some finished blocks. Unless it
+    // was refused, a failed or cancelled render has used up the output and the queries and forgotten masks,
+    // like any other. With OpenCL on, each failure of a render is PIXORA_E_OPENCL. A region may reach one
     // pixel past the border: the output then holds the clipped rectangle, or, with a crop, repeats the
-    // border. E_INVALIDARG for one that reaches further, and for a buffer without pixels.
+    // border. E_INVALIDARG for one that reaches further or out of a crop with a vignette, and for a buffer
+    // without pixels.
     virtual HRESULT Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) = 0;
 
     // Makes a running render stop soon. It then answers like any other failure, E_FAIL or with OpenCL on
@@ -361,11 +365,11 @@ public:
     // The order of the pushes matters only among spots and objects, and where several tasks set the same.
     // Coordinates are rounded to pixels of the buffer; Image_GetTask tells how large the output of a crop is.
     //
-    // Of exposures the last that is not 0 counts; of local ones, and of recovery and fill light, the last
-    // record that has any. So TASK_TONE_MASK and TASK_EXPOSURE_MASK take the same masks. Exposures are
-    // applied in the highest of their versions, and the record of masks counts as version 4 at most. So with
-    // local exposures always push TASK_TONE too, if need be a neutral one: otherwise the first touch of
-    // contrast changes what was painted, a middle grey under 1 EV by 12 levels.
+    // Of exposures the last that is not 0 counts; of local ones, and of recovery, fill light and HDR, the
+    // last record that has any. So TASK_TONE_MASK and TASK_EXPOSURE_MASK take the same masks. Exposures are
+    // applied in the highest of their versions since the list was cleared, and the record of masks counts as
+    // version 4 at most. So with local exposures always push TASK_TONE too, if need be a neutral one:
+    // otherwise the first touch of contrast changes what was painted, a middle grey under 1 EV by 12 levels.
     //
     // Every push of a spot, red eye, mesh or liquify adds to the earlier ones. To change or remove one, clear
     // the list and push the others anew: only the spots that this changes are made again.
@@ -385,11 +389,11 @@ public:
     // from an empty list it answers S_OK and leaves the record alone. Positions come back in pixels of the
     // buffer. Tasks that a host does not push may answer E_NOTIMPL or E_INVALIDARG in place of a record.
     // Erase removes the tasks from beginIndex up to endIndex, without the latter, or nothing if the list ends
-    // before.
+    // before. One push can make several tasks: to take an edit back, clear the list.
     //
     // To render an edit again, a host keeps its own records: spots, objects and warps do not come back from
-    // here, light comes with its oldest look, camera correction without its exposure, and sharpness from a
-    // preview with smaller radii.
+    // here, light comes with its oldest look, camera correction without its exposure, and from a preview
+    // sharpness with smaller radii and noise removal with the preview's resize_ratio.
     virtual HRESULT Image_PopTask(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
     virtual HRESULT Image_EraseTask(int32_t lImageID, int32_t lBufferID, uint32_t beginIndex,
                                     uint32_t endIndex) = 0;
@@ -403,13 +407,16 @@ public:
     // that is refused leaves nothing. A render that needs a mask which is not there answers E_INVALIDARG; a
     // brush mask is there once it has a BrushMaskInfo, or while a task names it that decides how it starts.
     //
-    // A mask belongs to one buffer, and is forgotten by the first render whose tasks no longer name it, if
-    // those of the render before did; selections stay. A task names its masks also while its amount is 0.
+    // Masks and face points belong to one buffer. A mask is forgotten by the first render, also a cancelled
+    // one, whose tasks no longer name it, if those of the render before did; selections stay. A task names
+    // its masks also while its amount is 0.
 
-    // Brush masks and face points also reach the reduced picture that the analyses use (skin tone, colour
-    // splash, eye bags). All buffers share that one: strokes that are sent through two buffers stand in it
-    // twice, unless the second ones come as EffectInfo, and stay until no buffer has or names their mask or a
-    // BrushMaskClearInfo takes them.
+    // Brush strokes also reach the reduced picture in which skin tone and colour splash look for their
+    // colours. All buffers share it, and each BaseMaskInfo adds its strokes to it, even if they are there
+    // already. So before the strokes of a mask are sent once more, to whichever buffer, a BrushMaskClearInfo
+    // with bInfoImage takes them there; or, where another thread may render meanwhile, they come under a new
+    // identifier. They also go once no buffer has strokes of their mask or names it, now or in its last
+    // render.
     virtual HRESULT Image_AddEffectInfo(int32_t lImageID, int32_t lBufferID,
                                         const BaseMaskInfo* pMaskInfo) = 0;
 
@@ -533,8 +540,9 @@ public:
     // saturationSetting. E_INVALIDARG below version 8.
     virtual HRESULT Detect_AutoSaturation(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
-    // Noise, white balance, tone and saturation at once, in the latest version and from 5000 K. White balance
-    // and tone are pushed on the way, and stay also after a failure; the record then holds what was found.
+    // Noise, white balance, tone and saturation at once, in the latest version and from 5000 K; not from a
+    // thumbnail either. White balance and tone are pushed on the way, and stay also after a failure; the
+    // record then holds what was found.
     virtual HRESULT Detect_AutoSettings(int32_t lImageID, int32_t lBufferID, TrTaskInfo* pTaskInfo) = 0;
 
 protected:

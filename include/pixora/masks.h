@@ -306,7 +306,9 @@ struct LiquifyMaskClearInfo : BaseMaskClearInfo {
 // The older way to add brush points and selections. effectID is TASK_BRUSH for the one point in brushPoint,
 // TASK_BRUSH_LIST for brushPoints, or TASK_SELECTION; any other value is ignored.
 //
-// Strokes for a second buffer go this way, behind the BrushMaskInfo that it gets as ever.
+// These strokes do not reach the picture that all buffers share (Image_AddEffectInfo). So while another
+// buffer has the strokes of a mask, they can go this way, behind the BrushMaskInfo that each buffer gets, and
+// nothing needs to be cleared. Otherwise they come in a BaseMaskInfo.
 struct EffectInfo {
     int32_t effectID = 0;
     BrushPointInfo brushPoint = {};

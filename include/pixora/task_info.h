@@ -84,6 +84,7 @@ struct WhiteBalanceSetting : WhiteBalanceValues {
     uint8_t byReserved[159] = {};
 };
 
+// One entry without a wanted temperature switches all of them off.
 struct WhiteBalanceMaskEntry : WhiteBalanceValues {
     uint8_t byReserved[16] = {};  // kept for the host
 };
@@ -180,7 +181,8 @@ struct ColorReplaceMaskSetting : MaskedEntries<ColorReplaceSetting, -1> {};
 
 // Keeps the picked colour and turns all others grey. The colour is looked for before white balance and tone.
 // TASK_COLOR_SPLASH needs no mask; a stroke of a brush that it names turns grey, an erasing one brings colour
-// back. TASK_COLOR_SPLASH_MASK works in full wherever its mask is above 0.
+// back. TASK_COLOR_SPLASH_MASK works in full wherever its mask is above 0; only an eraser with a flow above
+// 50 gets it to 0.
 struct ColorSplashSetting {
     // 0..1. Hues within twice its arc sine stay (11 degrees at 0.1) if their saturation, from 0 to 1, differs
     // by less than four times the tolerance. Brightness does not count.
@@ -235,7 +237,7 @@ struct HDRSetting {
 };
 
 struct DodgeBurnSlot {
-    double dExposure = 0.0;    // -12..12, weaker than as many EV
+    double dExposure = 0.0;    // -12..12, not in EV: weakest in the highlights
     double dSaturation = 0.0;  // 0 derives the saturation, any other value moves it with the exposure
     MaskRef mask = {};         // identifier -1: the slot is not used
 };
@@ -511,6 +513,9 @@ struct VignetteSetting {
 // f(r) = 1 + dK1 r^2 + dK2 r^4 + dK3 r^6, with r the distance from the centre. What the photo shows at r
 // moves to r f(r), red and blue against green; vignetting multiplies by f(r). Three zeros in params1 switch
 // the polynomial off, in params2 the blend; a dK1 of 1e-9 is neutral in it.
+//
+// For the distortion r is 1 at the corners of the corrected picture, unless LensProfileEntry says otherwise.
+// A profile whose r is 1 at those of the photo, and f(1) below 1, becomes dK1 f(1)^2, dK2 f(1)^4, dK3 f(1)^6.
 struct LensPolynomial {
     double dK1 = 0.0;
     double dK2 = 0.0;
@@ -530,8 +535,8 @@ struct LensProfileEntry {
 
 // Manual amounts are made for -100..100 but not limited. The red and blue polynomials are scaled to fill the
 // picture as that of the distortion is, and the two amounts alone make GetCropRegion give up a few pixels.
-// Crops, centres of blurs and some masks (masks.h) are given in the corrected picture, all else in the
-// uncorrected one. Empty corners are opaque grey.
+// Crops, centres of blurs, histograms, the map queries and some masks (masks.h) count in the corrected
+// picture, all else in the uncorrected one. Empty corners are opaque grey.
 struct LensCorrectRecord {
     int32_t nDistortion = 0;  // positive shrinks the middle of the picture; the corners stay
     int32_t nVertical = 0;    // perspective; 100 tilts by 35 degrees

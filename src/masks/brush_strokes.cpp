@@ -121,11 +121,6 @@ BrushPoint AsDrawn(BrushPoint dab, const MaskRender& render) {
 
 // ---- The host's records ----
 
-HRESULT CBrushInfoContainer::Add(const BaseMaskInfo& record, const RecordTarget& target) {
-    Prepare(record, target)();
-    return S_OK;
-}
-
 HRESULT CBrushInfoContainer::AddEffectInfo(const EffectInfo& effectInfo, const RecordTarget& target) {
     const BrushPointList one{&effectInfo.brushPoint, 1};
     Prepare(effectInfo.effectID == TASK_BRUSH ? one : effectInfo.brushPoints, {}, target)();

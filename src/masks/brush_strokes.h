@@ -32,7 +32,6 @@ struct BrushInfo {
 // The brush masks of a buffer. A stroke is a row of dabs, half an inner radius apart.
 class CBrushInfoContainer final : public RecordStore, public MaskMaker {
 public:
-    HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) override;
     std::function<void()> Prepare(const BaseMaskInfo& record, const RecordTarget& target) override;
     HRESULT AddEffectInfo(const EffectInfo& effectInfo, const RecordTarget& target) override;
 

@@ -13,8 +13,8 @@
 
 namespace pixora {
 
-// One buffer of a picture with its edits. All calls wait for a running render, except those for cancelling,
-// and answer E_INVALIDARG once the buffer is closed.
+// One buffer of a picture with its edits. All calls wait for a running render, except those for cancelling.
+// Once the buffer is closed, those that need its pixels or edits answer E_INVALIDARG.
 class CImage : private CTaskManager {
 public:
     // The buffer is fRatio of the size of the host's picture.

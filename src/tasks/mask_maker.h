@@ -30,12 +30,16 @@ struct RecordTarget {
     int32_t Rounded(int32_t nValue) const { return Round(Scaled(static_cast<float>(nValue))); }
 };
 
-// Keeps the records of one kind. They have passed CheckRecord; one that is refused here leaves nothing.
+// Keeps the records of one kind. They have passed CheckRecord; one that is refused here leaves nothing. A
+// store overrides Add or Prepare.
 class RecordStore {
 public:
     virtual ~RecordStore() = default;
 
-    virtual HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) = 0;
+    virtual HRESULT Add(const BaseMaskInfo& record, const RecordTarget& target) {
+        Prepare(record, target)();
+        return S_OK;
+    }
 
     // For kinds that go to several stores or to none: answers what adds the record, and cannot fail any more.
     virtual std::function<void()> Prepare(const BaseMaskInfo&, const RecordTarget&) { return {}; }
