@@ -40,8 +40,10 @@ HRESULT MakeRoom(const MaskFormat& format, MVRECT box, BlockMask& slot) {
         }));
     }
     // A dab that is drawn counts, and would not show if only then its cover found no memory.
-    if (!bNew) CHECK_HR(slot.cover.Update(mask, {}));
+    MaskCover cover;
+    if (!bNew) CHECK_HR(cover.Update(mask, {}));
     slot.mask = mask;
+    slot.cover = std::move(cover);
     slot.pages = std::move(pages);
     slot.box = box;
     return S_OK;
