@@ -332,16 +332,18 @@ HRESULT PieceSelection::Read(const Situation& now, const Distances& within, std:
 }
 
 void PieceSelection::Follow(const Marks& inside) {
-    // A mask that is as it was before an earlier click takes that one back, and all later ones.
-    const auto same =
-        std::ranges::find_if(m_earlier, [&](const auto& state) { return state->inside == inside; });
-    if (same == m_earlier.end()) {
-        ForgetContradicted(inside);
-        m_earlier.push_back(std::make_shared<State>(State{inside, m_seeds}));
-    } else {
-        m_seeds = (*same)->seeds;
-        m_earlier.erase(same + 1, m_earlier.end());
-    }
+    // A mask that comes back brings back the clicks that counted then.
+    const auto known = std::ranges::find(m_known, inside, &State::inside);
+    if (known != m_known.end()) m_seeds = known->seeds;
+    ForgetContradicted(inside);
+    Remember(inside);
+}
+
+void PieceSelection::Remember(const Marks& inside) {
+    constexpr size_t kMostStates = 100;
+    std::erase_if(m_known, [&](const State& state) { return state.inside == inside; });
+    if (m_known.size() == kMostStates) m_known.erase(m_known.begin());
+    m_known.push_back({inside, m_seeds});
 }
 
 HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std::vector<int32_t>& changes) {
@@ -381,6 +383,9 @@ HRESULT PieceSelection::Click(const PieceClick& click, const Marks& inside, std:
         kTolerance * std::log2(static_cast<float>(std::max(click.nTolerance, 1)) / kNeutralTolerance);
     changes = larger == 0 ? std::move(reading.region.changes)
                           : FindChanges(now, reading.leanings, reading.fLarger + larger);
+    Marks after = inside;
+    for (const int32_t i : changes) after[i] = !click.bSubtract;
+    if (after != inside) Remember(after);  // else nothing would tell that the host takes the click back
     return S_OK;
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <climits>
-#include <memory>
 
 #include "least_cut.h"
 #include "superpixels.h"
@@ -23,11 +22,11 @@ public:
 
     void Forget() {
         m_seeds.assign(m_picture.Pieces().size(), Seed::None);
-        m_earlier.clear();
+        m_known.clear();
     }
 
     // Comes before each click on the picture. inside[i] is 1 for a selected piece; earlier clicks that were
-    // taken back or that it contradicts are forgotten.
+    // taken back or that it contradicts no longer count.
     void Follow(const std::vector<uint8_t>& inside);
 
     // Finds the pieces that change sides, and those under the click.
@@ -36,7 +35,7 @@ public:
 private:
     enum class Seed : uint8_t { None, Inside, Outside };
     using Marks = std::vector<uint8_t>;  // one for each piece
-    struct State {                       // before a click
+    struct State {                       // before or after a click
         Marks inside;
         std::vector<Seed> seeds;
     };
@@ -65,6 +64,7 @@ private:
     std::vector<int32_t> Seeds(Seed kind) const;
     Marks MarksOf(std::span<const int32_t> pieces) const;
     void ForgetContradicted(const Marks& inside);
+    void Remember(const Marks& inside);
     std::vector<int32_t> ReachFrom(std::vector<int32_t> pieces, Marks among, int32_t nSteps = INT_MAX) const;
     template <class Extend>
     std::vector<float> WaysFrom(std::span<const int32_t> seeds, std::span<const int32_t> guessed,
@@ -91,7 +91,7 @@ private:
     const Superpixels& m_picture;
     std::vector<CutLink> m_links;
     std::vector<Seed> m_seeds;
-    std::vector<std::shared_ptr<const State>> m_earlier;  // each click copies the selection
+    std::vector<State> m_known;
 };
 
 }  // namespace pixora::segmentation

@@ -313,8 +313,8 @@ TEST(MagicSelection, OneClickDoesNotTakeTheWholePhoto) {
 
 struct PortraitClicks {
     PortraitClicks() { Check(tool->MagicSelection_Begin(picture.Buffer())); }
-    void Click(int32_t x, int32_t y, bool bSubtract = false) {
-        const SelectionStroke stroke{x, y, 10, bSubtract, 25};
+    void Click(int32_t x, int32_t y, bool bSubtract = false, int32_t nRadius = 10) {
+        const SelectionStroke stroke{x, y, nRadius, bSubtract, 25};
         Check(tool->MagicSelection_Op5(&stroke, &mask.result));
     }
 
@@ -332,6 +332,29 @@ TEST(MagicSelection, AnEmptiedSelectionBeginsAnew) {
     std::ranges::fill(emptied.mask.samples, 0);
     for (PortraitClicks* clicks : {&fresh, &emptied}) clicks->Click(200, 330);
     EXPECT_TRUE(fresh.mask.samples == emptied.mask.samples);
+}
+
+TEST(MagicSelection, ClicksCountAgainOnceTheSelectionIsBack) {
+    PortraitClicks straight, undone;
+    for (PortraitClicks* clicks : {&straight, &undone}) clicks->Click(380, 341);
+    const auto earlier = undone.mask.samples;
+    std::ranges::fill(undone.mask.samples, 0);
+    undone.Click(307, 90);
+    undone.mask.samples = earlier;
+    for (PortraitClicks* clicks : {&straight, &undone}) clicks->Click(207, 348);
+    EXPECT_TRUE(straight.mask.samples == undone.mask.samples);
+}
+
+// The third click leaves the mask as the first has left it, as an undo of the second would.
+TEST(MagicSelection, AClickThatMendsTheOneBeforeItCounts) {
+    PortraitClicks clicks;
+    clicks.Click(210, 361, false, 3);
+    const auto first = clicks.mask.samples;
+    clicks.Click(489, 21, false, 3);
+    clicks.Click(488, 17, true, 3);
+    ASSERT_TRUE(clicks.mask.samples == first);
+    clicks.Click(465, 59, false, 3);
+    EXPECT_EQ(clicks.mask.samples[17 * clicks.photo.width + 488], 0);
 }
 
 TEST(MagicSelection, AClickThatIsTakenBackNoLongerCounts) {
