@@ -149,8 +149,10 @@ class Hdr final : public CountedObject<IHdr, IID_IHdr> {
         const Plane<uint16_t> base = ownBase.pBuffer ? ownBase.View() : levels.View();
         if (baseRadius) CHECK_HR(FindBase(levels.View(), baseRadius, base));
         if (detailRadius) CHECK_HR(FindBase(levels.View(), detailRadius, levels.View()));
+        // A small copy lacks what is finer than its pixels.
+        const float fShown = std::clamp(m_nDetailRadius / 2000.0f * side, 0.0f, 1.0f);
         const Change change{base, levels.View(), *m_pivot, Term(m_nStrength / -200.0f, m_nBalance),
-                            Term(m_fDetailGain - 1, m_nDetailBalance)};
+                            Term((m_fDetailGain - 1) * fShown, m_nDetailBalance)};
         return RegionKernel<Split::Rows, INSTRUCTION_SETS(ChangeByStops)>::Run(pixels, pixels, change);
     }
 

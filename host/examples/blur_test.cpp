@@ -491,6 +491,15 @@ TEST_F(HdrRender, ScalesTheDetail) {
     }
 }
 
+TEST_F(HdrRender, ASmallCopyShowsNoMoreTextureThanThePhoto) {
+    const auto stops = [](int32_t width) {
+        const HostPicture chessboard =
+            Painted(width, 60, [](int32_t x, int32_t y) { return Grey((x + y) % 2 ? 10500 : 9500); });
+        return std::log2(At(Studio(chessboard).Hdr({0, 1, 0, 3, 1}).Result(), 501, 30)[0] / 10500.0);
+    };
+    EXPECT_NEAR(stops(1000) / stops(2000), 0.5, 0.01);
+}
+
 TEST_F(HdrRender, EqualsAPlainCalculationAndKeepsRatios) {
     constexpr int32_t kWidth = 200, kHeight = 23;
     const HostPicture picture = Noise(kWidth, kHeight);

@@ -7,8 +7,9 @@
 //     -strength / 200 * balance(G(radius) - P) * (1 - l²)  +  (gain - 1) * balance(L - G(detail radius))
 //
 // The pivot P lies halfway between the snapshot's mean and white, and l is the share of the way from there to
-// white at which L stands, 0 below P, so that lamps, suns and clouds stay white. Red, green and blue get the
-// same factor, lowered so that none passes 65535; alpha stays. All editions give the same pixels.
+// white at which L stands, 0 below P, so that lamps, suns and clouds stay white. A detail radius of less than
+// a pixel weakens its term by as much. Red, green and blue get the same factor, lowered so that none passes
+// 65535; alpha stays. All editions give the same pixels.
 #pragma once
 
 #include <cstdint>
