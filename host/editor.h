@@ -54,7 +54,7 @@ struct Source {
 class Photo {
 public:
     Photo(IPixora2& engine, int32_t id, const Source& source) : Photo(engine, id, source, source) {}
-    // The engine gets the same photo at another size.
+    // The engine measures another copy of the photo, of any size.
     Photo(IPixora2& engine, int32_t id, const Source& photo, const Source& given);
     Photo(const Photo&) = delete;
     ~Photo() { m_engine.ReleaseImage(m_id); }

@@ -1,9 +1,11 @@
 // The sample host: edits a photo with the engine.
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <exception>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "editor.h"
 #include "edits.h"
@@ -27,7 +29,6 @@ void Propose(Editor& editor, Edits& edits) {
     propose(TASK_WHITE_BALANCE, &IPixora2::Detect_AutoWB);
     propose(TASK_TONE, &IPixora2::Detect_AutoTone);
     propose(TASK_SATURATION, &IPixora2::Detect_AutoSaturation);
-    editor.Clear();
 }
 
 void PrintAutomatic(const TrTaskInfo& applied) {
@@ -58,18 +59,41 @@ bool IsOpaque(Picture& picture) {
     return true;
 }
 
+// For the engine's analyses, which also see the colours beneath transparent pixels: these repeat what their
+// row shows, and rows that show nothing repeat others.
+Picture WithoutHidden(Picture picture) {
+    const size_t size = picture.bits / 2, colours = size * 3 / 4;  // bytes of a pixel
+    std::vector<int> shown, hidden;                                // rows
+    for (int y = 0; y < picture.height; ++y) {
+        std::vector<uint8_t*> pixels, holes;
+        for (uint8_t *pixel = picture.Row(y), *end = pixel + picture.RowBytes(); pixel < end; pixel += size) {
+            const bool isHole = pixel[colours] == 0 && pixel[size - 1] == 0;
+            (isHole ? holes : pixels).push_back(pixel);
+        }
+        (pixels.empty() ? hidden : shown).push_back(y);
+        for (size_t i = 0; i < holes.size() && !pixels.empty(); ++i)
+            std::copy_n(pixels[i % pixels.size()], colours, holes[i]);
+    }
+    for (size_t i = 0; i < hidden.size() && !shown.empty(); ++i)
+        std::copy_n(picture.Row(shown[i % shown.size()]), picture.RowBytes(), picture.Row(hidden[i]));
+    return picture;
+}
+
 Picture Render(const Picture& pixels, Edits edits, int bits) {
     constexpr int32_t kPhoto = 1, kWholePhoto = 1;  // names of our choice for the photo and a buffer of it
     const Reference<IPixora2> engine = CreateEngine(LoadModule());
     if (edits.device) std::printf("OpenCL device: %s\n", UseNamedDevice(*engine, *edits.device).c_str());
-    Photo photo(*engine, kPhoto, pixels);
-
-    // A photo program has a second editor with a small copy, and shows that while the user moves a slider.
-    Editor editor(photo, kWholePhoto, pixels);
+    const Picture cutOut = pixels.hasAlpha ? WithoutHidden(pixels) : Picture();
+    const Picture& measured = pixels.hasAlpha ? cutOut : pixels;
+    Photo photo(*engine, kPhoto, pixels, measured);
     if (!edits.automatic.empty()) {
+        Editor editor(photo, kWholePhoto, measured);
         Propose(editor, edits);
         PrintAutomatic(edits.values);
     }
+
+    // A photo program has a second editor with a small copy, and shows that while the user moves a slider.
+    Editor editor(photo, kWholePhoto, pixels);
     CropRect filled{0, 0, pixels.width, pixels.height};
     if (edits.tasks.contains(TASK_LENS_CORRECT))
         Check(engine->GetCropRegion(pixels.width, pixels.height, &edits.values.lensCorrectSetting, &filled));

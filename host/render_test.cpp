@@ -347,6 +347,23 @@ TEST_F(RenderTest, AutoLeavesTheWhiteBalanceAndNamedSlidersAlone) {
     EXPECT_EQ(cast, middle("auto temperature=auto temperature=5000 tint=0").second);
 }
 
+TEST_F(RenderTest, AutoJudgesACutOutByWhatIsSeen) {
+    const auto shown = [&](int beneath) {
+        Picture source = ReadPicture(Path("portrait.jpg"));
+        source.hasAlpha = true;
+        for (int y = 0; y < source.height; ++y) {
+            for (int x = 0; x < source.width; ++x) {
+                if (std::hypot(x - 256, y - 256) > 200) std::fill_n(source.Row(y) + 4 * x, 3, beneath)[0] = 0;
+            }
+        }
+        WritePicture(Path("cut_out.png"), source);
+        EXPECT_EQ(Render("cut_out.png out.png auto"), 0) << m_errors;
+        Picture result = ReadPicture(Path("out.png"));
+        return std::vector(result.Row(256) + 4 * 100, result.Row(256) + 4 * 400);
+    };
+    EXPECT_TRUE(shown(0) == shown(255));
+}
+
 TEST_F(RenderTest, PicturesKeepTheirDepthAndAlpha) {
     Picture source = MakePicture(45, 31, 8);
     WritePicture(Path("8.png"), source);
