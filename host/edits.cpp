@@ -162,7 +162,9 @@ std::string ListEdits() {
     line("crop", "keeps a part", "", kCropForm);
     line(kDevice.name, kDevice.meaning, "", "its number, counted from 0");
     list << "\n  auto               proposes light, saturation and noise removal; named sliders stay\n"
-            "  temperature=auto   proposes temperature and tint, for a photo that was never balanced\n";
+            "  temperature=auto   proposes temperature and tint, for a photo that was never balanced\n"
+            "\n  crop counts in the whole photo: before angle turns it, and with the empty edges that\n"
+            "  distortion, vertical and horizontal leave. To crop what these show, edit the result.\n";
     return list.str();
 }
 
@@ -208,8 +210,10 @@ void PlaceCrop(CropRegion& crop, int photoWidth, int photoHeight, const CropRect
     constexpr double kTolerance = 0.5;
     if (left + a - reachX < -kTolerance || left + a + reachX > photoWidth - 1 + kTolerance ||
         top + b - reachY < -kTolerance || top + b + reachY > photoHeight - 1 + kTolerance)
-        throw std::runtime_error("the crop reaches beyond the photo of " + std::to_string(photoWidth) +
-                                 " x " + std::to_string(photoHeight) + " pixels");
+        throw std::runtime_error("the crop" +
+                                 std::string(crop.fAngle == 0 ? "" : ", turned about its centre,") +
+                                 " reaches beyond the photo of " + std::to_string(photoWidth) + " x " +
+                                 std::to_string(photoHeight) + " pixels");
     crop.nLeft = int(std::lround(left + a - a * cosine - b * sine));
     crop.nTop = int(std::lround(top + b + a * sine - b * cosine));
 }

@@ -559,13 +559,14 @@ void WritePicture(const std::string& path, Picture& picture) {
     struct stat older;
     const bool isThere = stat(path.c_str(), &older) == 0 && S_ISREG(older.st_mode);
     const std::string target = isThere ? std::filesystem::canonical(path).string() : path;  // behind links
-    const std::string part = target + "." + std::to_string(std::random_device()()) + ".part";
+    const std::string folder = target.substr(0, target.rfind('/') + 1);
+    const std::string part = folder + std::to_string(std::random_device()()) + ".part";
     const mode_t mode = isThere ? 0600 : 0666;
     Metadata metadata = picture.metadata;
     SetSize(metadata.exif, picture);
     try {
         if (isThere) CheckFile(access(target.c_str(), W_OK) == 0);  // the rename below asks only the folder
-        int number = OpenNameless(target.substr(0, target.rfind('/') + 1) + ".", mode);
+        int number = OpenNameless(folder + ".", mode);
         const bool isNameless = number >= 0;
         if (!isNameless) number = open(part.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
         CheckFile(number >= 0);

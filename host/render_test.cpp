@@ -211,6 +211,11 @@ TEST_F(RenderTest, SeveralMayWriteTheSameFile) {
     EXPECT_EQ(Files().size(), 1u);
 }
 
+TEST_F(RenderTest, APhotoMayHaveTheLongestName) {
+    EXPECT_EQ(Render("portrait.jpg " + std::string(251, 'x') + ".jpg"), 0) << m_errors;
+    EXPECT_EQ(Files().size(), 2u);
+}
+
 TEST_F(RenderTest, AFullDiskIsNamed) {
     for (const char* arguments : {"portrait.jpg new.png", "portrait.jpg new.jpg"}) {
         EXPECT_EQ(Render(arguments, "trap '' XFSZ && ulimit -f 8 && '" RENDER_PROGRAM "'"), 2);
