@@ -236,8 +236,9 @@ enum PropertyID : int32_t {
     PROPERTY_FAST_MASK = 6,           // 0; render only what new brush points touch, unless a histogram is
                                       // asked for or noise removed
     PROPERTY_ALL_CACHES = 7,          // sets both caches and the fast mask
-    PROPERTY_VIDEO_MODE = 8,          // 0; noise and HDR that are pushed while it is on belong to a film, and
-                                      // fill light and recovery look different from effect version 4 on
+    PROPERTY_VIDEO_MODE = 8,          // 0; for films: from effect version 4 on, fill light and recovery stay
+                                      // even from frame to frame, and look different; noise and HDR that are
+                                      // pushed while it is on belong to a film
     PROPERTY_THREADED_KERNELS = 9,    // 1; several threads share each step of a block
     PROPERTY_OPENCL = 16,             // 0; effects that can do so run on the device of SelectDevice
     PROPERTY_PERFORMANCE = 17,        // 0; record times for Query_PerformanceInfo
@@ -255,7 +256,9 @@ public:
     // fScale is the size of the picture that coordinates refer to, divided by the size of this one;
     // usually 1. E_INVALIDARG when the identifier is taken, and for a scale that is not above 0. Effects that
     // measure the whole picture read these pixels, and fail where RegisterImageRatio would refuse the format.
-    // A render needs a buffer too, which may have the same ones.
+    // They also count colours beneath transparent pixels. Recovery and fill light follow the histogram, so an
+    // engine that exports gets the same pixels here as the one that showed the preview. A render needs a
+    // buffer too, which may have the same ones.
     virtual HRESULT SetImage(int32_t lImageID, const BufferData* pBufferData, const float& fScale) = 0;
 
     // fRatio is the size of the buffer divided by that of the picture, above 0. E_FAIL when the identifier is
@@ -265,7 +268,10 @@ public:
                                        const BufferData* pRatioBuffer) = 0;
 
     virtual HRESULT UnregisterImageRatio(int32_t lImageID, int32_t lBufferID) = 0;  // E_FAIL: unknown buffer
-    virtual HRESULT ReleaseImage(int32_t lImageID) = 0;                             // with all its buffers
+
+    // With all its buffers. With the last picture goes the memory that was kept for the next render: whoever
+    // has many small pictures to render, as of a film, sets the next one first.
+    virtual HRESULT ReleaseImage(int32_t lImageID) = 0;
     virtual HRESULT ReleaseAllImage() = 0;
 
     // ---- Detections: the answer stands in the named record of *pTaskInfo ----
@@ -350,9 +356,10 @@ public:
     // Returns when the region is rendered. On a failure the output may hold some finished blocks. Unless it
     // was refused, a failed or cancelled render has used up the output and the queries and forgotten masks,
     // like any other. With OpenCL on, each failure of a render is PIXORA_E_OPENCL. A region may reach one
-    // pixel past the border: the output then holds the clipped rectangle, or, with a crop, repeats the
-    // border. E_INVALIDARG for one that reaches further or out of a crop with a vignette, and for a buffer
-    // without pixels.
+    // pixel past the border, with an upright crop only on the right and below: the output then holds the
+    // clipped rectangle, or, with a crop, repeats the border. With TASK_POST_VIGNETTE, keep within the crop
+    // or, without one, the picture. E_INVALIDARG for a region that reaches further, and for a buffer without
+    // pixels.
     virtual HRESULT Image_RunAllTask(int32_t lImageID, int32_t lBufferID, ROI region) = 0;
 
     // Makes a running render stop soon. It then answers like any other failure, E_FAIL or with OpenCL on
@@ -387,9 +394,10 @@ public:
 
     // The task list is sorted as it will run and holds the engine's own steps too. Pop takes its last task;
     // from an empty list it answers S_OK and leaves the record alone. Positions come back in pixels of the
-    // buffer. Tasks that a host does not push may answer E_NOTIMPL or E_INVALIDARG in place of a record.
-    // Erase removes the tasks from beginIndex up to endIndex, without the latter, or nothing if the list ends
-    // before. One push can make several tasks: to take an edit back, clear the list.
+    // buffer. Tasks that a host does not push may answer E_NOTIMPL or E_INVALIDARG in place of a record: a
+    // search goes on until E_FAIL. Erase removes the tasks from beginIndex up to endIndex, without the
+    // latter, or nothing if the list ends before. One push can make several tasks: to take an edit back,
+    // clear the list.
     //
     // To render an edit again, a host keeps its own records: spots, objects and warps do not come back from
     // here, light comes with its oldest look, camera correction without its exposure, and from a preview

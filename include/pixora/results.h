@@ -105,7 +105,9 @@ struct MeshTableInfo {
     MeshPoint* pMeshCtlPoints = nullptr;  // the host's
 };
 
-// Limits and colours of the exposure warning, in sample values of the source, 0..nChannelBoundary.
+// Limits and colours of the exposure warning, in sample values of the source, 0..nChannelBoundary. What
+// counts is 0.3 red + 0.59 green + 0.11 blue, so a single blown channel may not show. In the linear working
+// space, a level of 5 in 255 is a sample of about 100.
 struct OvUdExpsrSetting {
     int32_t nOverThreshold = 0;   // a pixel this bright or brighter is shown in the over colour
     int32_t nUnderThreshold = 0;  // a pixel this dark or darker is shown in the under colour

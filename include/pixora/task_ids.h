@@ -15,7 +15,7 @@ enum TaskID : int32_t {
     TASK_TONE = 65,             // toneSetting
     TASK_TONE_MASK = 81,        // toneMaskSetting, toneSetting
     TASK_EXPOSURE_MASK = 513,   // toneMaskSetting, toneSetting
-    TASK_LIGHT = 465,           // toneSetting: nRecovery, nFillLight; always with the look of version 3
+    TASK_LIGHT = 465,           // toneSetting: nRecovery, nFillLight; for old files, always as in version 3
     TASK_LEVEL = 97,            // levelSetting
     TASK_LEVEL_RGB = 321,       // levelRGBSetting
     TASK_TONE_CURVE = 369,      // toneCurveSetting

@@ -502,7 +502,8 @@ struct VignetteSetting {
     int32_t nAmount = 0;     // -100..100, negative darkens the edges
     int32_t nMidpoint = 0;   // 0..100, larger values keep the effect nearer to the edges
     int32_t nFeather = 100;  // 0..100, 0 is a hard edge
-    int32_t nRoundness = 0;  // -100..100; 0 follows the frame, 100 is a circle, -100 a rectangle
+    int32_t nRoundness = 0;  // -100..100; 0 follows the frame, 100 is a circle, -100 a rectangle, which shows
+                             // more on buffers with a side below 300 pixels
     int32_t nMode = 1;       // 0 by tone curve, 1 by blending toward white or black
     int32_t nCropWidth = 0;  // this and the next two are kept for the host: the engine knows the crop
     int32_t nCropHeight = 0;

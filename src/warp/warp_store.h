@@ -33,7 +33,7 @@ struct WarpState {
     std::vector<WarpEntry> entries;
     std::set<int32_t> openMeshes;  // records go on with the last entry of these
     Revision nRevision = 0;
-    Revision nMasksStarted = 0;  // of the last change of strokes that did more than add some
+    Revision nMasksStarted = 0;  // of the last change that did more to LastStrokes() than add some
 
     // The last entry that has an effect, if it holds strokes. Warp masks and clears know no other.
     std::shared_ptr<const CLiquifyData> LastStrokes() const;
