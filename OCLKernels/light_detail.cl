@@ -30,7 +30,7 @@ __kernel void ProcessImage_If(RANGE, READS(float, luminance), WRITES(float, samp
 __kernel void ReintroduceColor(RANGE, READS(ushort, in), WRITES(ushort, out), READS(float, luminance),
                                READS(float, filtered), float offset) {
     PLACE(x, y);
-    const float ratio = max(0.7f, min(ROW(filtered, y)[x] + offset, 1.0f) / (ROW(luminance, y)[x] + offset));
+    const float ratio = max(0.7f, (min(ROW(filtered, y)[x], 1.0f) + offset) / (ROW(luminance, y)[x] + offset));
     const float3 colour = convert_float3(LOAD_COLOUR(in, x, y)) * ratio;
     const float fit = WHITE / max(max(colour.x, colour.y), max(colour.z, WHITE));  // keeps the hue
     STORE_COLOUR(out, x, y, convert_int3(colour * fit));

@@ -188,7 +188,7 @@ void Store(const ColourSink& sink, int32_t x, int32_t y, int32_t count, const fl
     const float* const luminance = strip[kLuminance];
     const float M = sink.source.fBoundary;
     StoreColours(sink.destination.At(x, y), count, [&](int32_t i) {
-        const float wanted = std::min(filtered[i] + kOffset, 1.0f);
+        const float wanted = std::min(filtered[i], 1.0f) + kOffset;
         const float ratio = std::max(0.7f, wanted / (luminance[i] + kOffset));
         const float b = in[i].Blue() * ratio, g = in[i].Green() * ratio, r = in[i].Red() * ratio;
         const float fit = M / std::max(std::max(b, g), std::max(r, M));  // keeps the hue where a sample clips

@@ -123,7 +123,7 @@ Picture NaivelyFiltered(Picture picture, std::span<const LightTones> curves) {
     const Image result = BlendedPyramid(luminance, samples);
     for (int32_t p = 0; p < w * h; ++p) {
         uint16_t* pixel = picture.View().At(p % w, p / w);
-        double q = std::max(std::clamp(result.v[p] + 0.02, 0.0, 1.0) / (luminance.v[p] + 0.02), 0.7);
+        double q = std::max((std::min(result.v[p], 1.0) + 0.02) / (luminance.v[p] + 0.02), 0.7);
         q = std::min(q, 65535.0 / std::max({pixel[0], pixel[1], pixel[2], uint16_t{1}}));
         for (int32_t c = 0; c < 3; ++c) pixel[c] = static_cast<uint16_t>(pixel[c] * q);
     }
@@ -164,6 +164,9 @@ TEST(DetailFilter, FlatStaysFlat) {
     LightInfoResult info;
     ASSERT_EQ(CLightInfo().FindValley(BufferOf(picture.View()), setting, info), S_OK);
     EXPECT_TRUE(Filtered(picture, Curves(0, 70, info)) == flat({12236, 24473, 36710}));
+
+    const Picture white = flat({65535, 65535, 65535});
+    EXPECT_TRUE(Filtered(white, Curves(0, 80)) == white);
 }
 
 TEST(DetailFilter, BlendsFinishedSampleImagesToTheSameLuminance) {
