@@ -310,7 +310,6 @@ void WriteJpeg(FILE* file, Picture& picture, const Metadata& metadata) {
         jpeg.in_color_space = JCS_EXT_BGRA;
         jpeg_set_defaults(&jpeg);
         jpeg_set_quality(&jpeg, kJpegQuality, TRUE);
-        jpeg.dct_method = JDCT_FASTEST;
         jpeg.comp_info[0].h_samp_factor = jpeg.comp_info[0].v_samp_factor = 1;  // colours as fine as light
         jpeg_start_compress(&jpeg, TRUE);
         if (exif.size() > kExifName.size()) jpeg_write_marker(&jpeg, kExif, bytes(exif), exif.size());

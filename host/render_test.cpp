@@ -466,6 +466,19 @@ TEST_F(RenderTest, PhotosAreUprightHoweverTheCameraWasHeld) {
     }
 }
 
+TEST_F(RenderTest, AJpegThatIsSavedOftenStaysAsItIs) {
+    const Picture first = ReadPicture(Path("portrait.jpg"));
+    Picture last = first;
+    for (int i = 0; i < 20; ++i) {
+        WritePicture(Path("again.jpg"), last);
+        last = ReadPicture(Path("again.jpg"));
+    }
+    int nWorst = 0;
+    for (size_t i = 0; i < first.pixels.size(); ++i)
+        nWorst = std::max(nWorst, std::abs(first.pixels[i] - last.pixels[i]));
+    EXPECT_LT(nWorst, 20);
+}
+
 TEST_F(RenderTest, ExifDataAndProfileReachEveryKindOfFile) {
     Picture photo = MakePicture(45, 31, 8);
     photo.metadata = {MakeExif(6, false), MakeProfile("RGB ")};
