@@ -15,20 +15,21 @@ namespace {
 using namespace pixora;
 using namespace pixora::host;
 
-// Each detection sees the edits that come before its own, whoever has chosen them.
-void Propose(Editor& editor, Edits& edits) {
-    const auto propose = [&](TaskID task, auto detection) {
+// Each detection sees the edits that come before its own, whoever has chosen them. That of noise tells it
+// from texture by the calm places, so it gets the photo as it is.
+void Propose(Editor& photo, Editor& subject, Edits& edits) {
+    const auto propose = [&](Editor& editor, TaskID task, auto detection) {
         if (edits.automatic.contains(task)) {
             editor.Call(detection, &edits.values);
             SetNamedSliders(edits);
         }
-        editor.task = edits.values;
-        editor.Push(task);
+        subject.task = edits.values;
+        subject.Push(task);
     };
-    propose(TASK_NOISE, &IPixora2::Detect_AutoDenoise);
-    propose(TASK_WHITE_BALANCE, &IPixora2::Detect_AutoWB);
-    propose(TASK_TONE, &IPixora2::Detect_AutoTone);
-    propose(TASK_SATURATION, &IPixora2::Detect_AutoSaturation);
+    propose(photo, TASK_NOISE, &IPixora2::Detect_AutoDenoise);
+    propose(subject, TASK_WHITE_BALANCE, &IPixora2::Detect_AutoWB);
+    propose(subject, TASK_TONE, &IPixora2::Detect_AutoTone);
+    propose(subject, TASK_SATURATION, &IPixora2::Detect_AutoSaturation);
 }
 
 void PrintAutomatic(const TrTaskInfo& applied) {
@@ -52,48 +53,57 @@ std::string UseNamedDevice(IPixora2& engine, uint32_t index) {
     return UseDevice(engine, index);
 }
 
-bool IsOpaque(Picture& picture) {
-    for (size_t i = 3; i < picture.pixels.size(); i += 4) {
+bool IsOpaque(const Picture& picture) {
+    const size_t size = picture.bits / 2;  // bytes of a pixel
+    for (size_t i = size - 1; i < picture.pixels.size(); i += size) {
         if (picture.pixels[i] != 255) return false;
     }
     return true;
 }
 
-// For the engine's analyses, which also see the colours beneath transparent pixels: these repeat what their
-// row shows, and rows that show nothing repeat others.
+// For the engine's analyses of light, which also see the colours of transparent pixels and soft shadows:
+// these get the subject's, from dark to light.
 Picture WithoutHidden(Picture picture) {
-    const size_t size = picture.bits / 2, colours = size * 3 / 4;  // bytes of a pixel
-    std::vector<int> shown, hidden;                                // rows
-    for (int y = 0; y < picture.height; ++y) {
-        std::vector<uint8_t*> pixels, holes;
-        for (uint8_t *pixel = picture.Row(y), *end = pixel + picture.RowBytes(); pixel < end; pixel += size) {
-            const bool isHole = pixel[colours] == 0 && pixel[size - 1] == 0;
-            (isHole ? holes : pixels).push_back(pixel);
-        }
-        (pixels.empty() ? hidden : shown).push_back(y);
-        for (size_t i = 0; i < holes.size() && !pixels.empty(); ++i)
-            std::copy_n(pixels[i % pixels.size()], colours, holes[i]);
+    const size_t sample = picture.bits / 8;  // bytes
+    const size_t nPixels = picture.pixels.size() / (4 * sample);
+    const auto at = [=, pixels = picture.pixels.data()](size_t i) { return pixels + i * 4 * sample; };
+    const auto value = [=](const uint8_t* pixel, int channel) { return pixel[(channel + 1) * sample - 1]; };
+    uint8_t fullCover = 0;
+    for (size_t i = 0; i < nPixels; ++i) fullCover = std::max(fullCover, value(at(i), 3));
+    const auto isHidden = [=](size_t i) { return value(at(i), 3) <= fullCover / 2; };
+    size_t nHidden = 0;
+    for (size_t i = 0; i < nPixels; ++i) nHidden += isHidden(i);
+
+    const size_t step = (nPixels - nHidden) / 100'000 + 1;  // so many pixels tell enough
+    std::vector<const uint8_t*> subject;
+    for (size_t i = 0, nShown = 0; i < nPixels; ++i) {
+        if (!isHidden(i) && nShown++ % step == 0) subject.push_back(at(i));
     }
-    for (size_t i = 0; i < hidden.size() && !shown.empty(); ++i)
-        std::copy_n(picture.Row(shown[i % shown.size()]), picture.RowBytes(), picture.Row(hidden[i]));
+    std::ranges::stable_sort(subject, {}, [=](const uint8_t* pixel) {
+        return value(pixel, 0) + 6 * value(pixel, 1) + 3 * value(pixel, 2);
+    });
+    for (size_t i = 0, nFilled = 0; i < nPixels && !subject.empty(); ++i) {
+        if (isHidden(i)) std::copy_n(subject[nFilled++ * subject.size() / nHidden], 3 * sample, at(i));
+    }
     return picture;
 }
 
 Picture Render(const Picture& pixels, Edits edits, int bits) {
-    constexpr int32_t kPhoto = 1, kWholePhoto = 1;  // names of our choice for the photo and a buffer of it
+    constexpr int32_t kPhoto = 1, kWholePhoto = 1, kSubject = 2;  // our names for the photo and two buffers
     const Reference<IPixora2> engine = CreateEngine(LoadModule());
     if (edits.device) std::printf("OpenCL device: %s\n", UseNamedDevice(*engine, *edits.device).c_str());
-    const Picture cutOut = pixels.hasAlpha ? WithoutHidden(pixels) : Picture();
-    const Picture& measured = pixels.hasAlpha ? cutOut : pixels;
-    Photo photo(*engine, kPhoto, pixels, measured);
-    if (!edits.automatic.empty()) {
-        Editor editor(photo, kWholePhoto, measured);
-        Propose(editor, edits);
-        PrintAutomatic(edits.values);
-    }
+    const bool isCutOut = pixels.hasAlpha && !IsOpaque(pixels);
+    const Picture cutOut = isCutOut ? WithoutHidden(pixels) : Picture();
+    const Picture& subject = isCutOut ? cutOut : pixels;
+    Photo photo(*engine, kPhoto, pixels, subject);
 
     // A photo program has a second editor with a small copy, and shows that while the user moves a slider.
     Editor editor(photo, kWholePhoto, pixels);
+    if (!edits.automatic.empty()) {
+        Editor measured(photo, kSubject, subject);
+        Propose(editor, measured, edits);
+        PrintAutomatic(edits.values);
+    }
     CropRect filled{0, 0, pixels.width, pixels.height};
     if (edits.tasks.contains(TASK_LENS_CORRECT))
         Check(engine->GetCropRegion(pixels.width, pixels.height, &edits.values.lensCorrectSetting, &filled));

@@ -358,7 +358,8 @@ TEST_F(RenderTest, AutoJudgesACutOutByWhatIsSeen) {
         source.hasAlpha = true;
         for (int y = 0; y < source.height; ++y) {
             for (int x = 0; x < source.width; ++x) {
-                if (std::hypot(x - 256, y - 256) > 200) std::fill_n(source.Row(y) + 4 * x, 3, beneath)[0] = 0;
+                if (std::hypot(x - 256, y - 256) > 200)
+                    std::fill_n(source.Row(y) + 4 * x, 3, beneath)[0] = 60;
             }
         }
         WritePicture(Path("cut_out.png"), source);
@@ -367,6 +368,22 @@ TEST_F(RenderTest, AutoJudgesACutOutByWhatIsSeen) {
         return std::vector(result.Row(256) + 4 * 100, result.Row(256) + 4 * 400);
     };
     EXPECT_TRUE(shown(0) == shown(255));
+}
+
+TEST_F(RenderTest, AutoTakesNoTextureOfACutOutForNoise) {
+    constexpr int kDark = 100, kBright = 130;
+    Picture source = MakePicture(256, 256, 8);
+    for (int y = 0; y < source.height; ++y) {
+        for (int x = 0; x < source.width; ++x) {
+            const bool isHidden = std::hypot(x - 128, y - 128) > 100, isBright = (x / 2 + y / 3) % 2;
+            const int value = isHidden ? (kDark + kBright) / 2 : isBright ? kBright : kDark;
+            std::fill_n(source.Row(y) + 4 * x, 3, value)[0] = isHidden ? 0 : 255;
+        }
+    }
+    WritePicture(Path("fur.png"), source);
+    ASSERT_EQ(Render("fur.png out.png auto"), 0) << m_errors;
+    Picture result = ReadPicture(Path("out.png"));
+    EXPECT_GT(result.Row(128)[4 * 130], result.Row(128)[4 * 128] + 20);
 }
 
 TEST_F(RenderTest, PicturesKeepTheirDepthAndAlpha) {
