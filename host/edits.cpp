@@ -189,9 +189,9 @@ void PlaceCrop(CropRegion& crop, int photoWidth, int photoHeight, const CropRect
     if (crop.nWidth == 0 && crop.fAngle == 0 && isFilled) return;
     const double radians = crop.fAngle * std::numbers::pi / 180;
     const double cosine = std::cos(radians), sine = std::sin(radians);
-    double left = crop.nLeft, top = crop.nTop;
+    double x = crop.nLeft + (crop.nWidth - 1) / 2.0, y = crop.nTop + (crop.nHeight - 1) / 2.0;  // the centre
 
-    if (crop.nWidth == 0) {  // the largest part of the photo's proportions, which may come to lie on its side
+    if (crop.nWidth == 0) {  // the largest part of the photo's proportions
         const double ratio = double(filled.width) / filled.height;
         const double s = std::min(std::fabs(sine), std::fabs(cosine));
         const double c = std::max(std::fabs(sine), std::fabs(cosine));
@@ -199,21 +199,21 @@ void PlaceCrop(CropRegion& crop, int photoWidth, int photoHeight, const CropRect
         constexpr double kRounding = 1e-6;  // a quarter turn keeps every pixel
         crop.nWidth = std::max(1, int(filled.width * scale + kRounding));
         crop.nHeight = std::max(1, int(filled.height * scale + kRounding));
-        if (std::fabs(sine) > std::fabs(cosine)) std::swap(crop.nWidth, crop.nHeight);
-        left = filled.x + (filled.width - crop.nWidth) / 2.0;
-        top = filled.y + (filled.height - crop.nHeight) / 2.0;
+        x = filled.x + (filled.width - 1) / 2.0;
+        y = filled.y + (filled.height - 1) / 2.0;
     }
+    if (std::fabs(sine) > std::fabs(cosine)) std::swap(crop.nWidth, crop.nHeight);  // it lies on its side
 
     const double a = (crop.nWidth - 1) / 2.0, b = (crop.nHeight - 1) / 2.0;
     const double reachX = a * std::fabs(cosine) + b * std::fabs(sine);
     const double reachY = a * std::fabs(sine) + b * std::fabs(cosine);
     constexpr double kTolerance = 0.5;
-    if (left + a - reachX < -kTolerance || left + a + reachX > photoWidth - 1 + kTolerance ||
-        top + b - reachY < -kTolerance || top + b + reachY > photoHeight - 1 + kTolerance)
+    if (x - reachX < -kTolerance || x + reachX > photoWidth - 1 + kTolerance || y - reachY < -kTolerance ||
+        y + reachY > photoHeight - 1 + kTolerance)
         throw std::runtime_error("the crop" +
                                  std::string(crop.fAngle == 0 ? "" : ", turned about its centre,") +
                                  " reaches beyond the photo of " + std::to_string(photoWidth) + " x " +
                                  std::to_string(photoHeight) + " pixels");
-    crop.nLeft = int(std::lround(left + a - a * cosine - b * sine));
-    crop.nTop = int(std::lround(top + b + a * sine - b * cosine));
+    crop.nLeft = int(std::lround(x - a * cosine - b * sine));
+    crop.nTop = int(std::lround(y + a * sine - b * cosine));
 }

@@ -315,6 +315,8 @@ TEST_F(RenderTest, EveryNameDoesWhatItSays) {
         {"grain=50", [&] { return green(kBright) != green(kBright + 1); }},
         {"crop=20,5,40,30", [&] { return edited.width == 40 && green(9) == 60 && green(10) == 190; }},
         {"angle=90", [&] { return edited.width == 40 && edited.height == 90 && green(20) == 60; }},
+        {"crop=10,5,21,10 angle=90",
+         [&] { return edited.width == 10 && edited.height == 21 && green(5) == 190; }},
         {"crop=25,5,10,30 angle=180", [&] { return green(4) == 190 && green(5) == 60; }},
     };
     for (const auto& [edits, isRight] : cases) {
