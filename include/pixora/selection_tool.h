@@ -56,9 +56,10 @@ struct SelectionResult {
 // lies under the disc, and with it all that looks alike or can be reached without crossing an edge of the
 // picture, so that an object comes with its highlights and its fur. Click into the middle of what you mean:
 // on the badge for the badge, on the chest for the coat. A plain ground comes with a click anywhere on it.
-// The tolerance says how much follows: 25 is even-handed, 100 takes more, 5 less. Clicks add up: each counts
-// until the mask contradicts it. A mask that comes back, by undo or redo, brings back just the clicks that
-// counted then. A click close beside the edge of the selection only mends the edge.
+// The tolerance says how much follows: 25 is even-handed, 100 takes more, 5 less. Clicks add up: each that
+// changes more than a speck counts until the mask contradicts it. A mask that comes back, by undo or redo,
+// brings back the clicks that counted when a click last found or left it. So undo a wrong click: a "this does
+// not" in its place would go on counting. A click close beside the edge of the selection only mends the edge.
 //
 // In a smaller copy the same clicks select other things. So select once, in the photo, and scale the mask for
 // other buffers.

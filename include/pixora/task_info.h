@@ -634,7 +634,7 @@ struct RedEyeRecoverySetting {
     int32_t nDarkenLevel = 0;  // 0..100, larger values make the pupil darker
     int32_t nReserved1 = 0;
     double dAveLumi = 0.0;        // kept for the host
-    int32_t nDetectionLevel = 0;  // answer of the detection: 100, 80, 70 or 50, by the method that found it
+    int32_t nDetectionLevel = 0;  // detected: 100 or 80 a red pupil, 70 or 50 a guess, better in a close box
     uint8_t byReserved[20] = {};
 };
 
